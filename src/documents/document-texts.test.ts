@@ -80,6 +80,7 @@ test('only the latest state of a file comes in, whichever is ready first', async
   await finish(0)
   expect(value()).toBe(text.replace('Pets', 'Ours').replace('/b: {}', '/b: {put: {}}'))
   expect(state().documents[0]!.hash).toBe('h3')
+  expect(merges, 'nobody asks for the older one again').toHaveLength(2)
 })
 
 test('an answer to a question about an earlier text waits for what was typed since', async () => {

@@ -227,7 +227,8 @@ export type Type =
   | { is: 'object'; fields: Field[] }
   | { is: 'either'; of: Type[] }
   | { is: 'all'; of: Type[] }
-  | { is: 'tuple'; of: Type[] }
+  /** Its items may have names of their own: `(List<Car> cars, int total)`. */
+  | { is: 'tuple'; of: Type[]; names?: (string | undefined)[] }
   | { is: 'exactly'; value: string | number | boolean }
   | { is: 'nullable'; of: Type }
   /** The type that a value has: `typeof config`. */

@@ -181,6 +181,7 @@ test('a script gets neither cookies nor secrets of another API', async () => {
     servers: [staging],
     variables: [
       secret('githubToken', 'a-live-key-of-github'),
+      secret('mailKey', 'a-live-key-of-mail'),
       secret('apiKey', 'a-live-key-of-staging', { scope: 'environment', serverId: 'e' }),
       secret('own', 'a-live-key-of-its-own', { scope: 'collection', serverId: 'document:game' }),
     ],
@@ -205,9 +206,10 @@ test('a script gets neither cookies nor secrets of another API', async () => {
   ])
   // It knows a secret of its own, and may write it in any way.
   expect(await run('await pm.sendRequest("http://bank.test/me")')).toEqual([['http://bank.test script'], []])
-  expect(useVariablesStore.getState().variables).toHaveLength(3)
-  const reads = 'pm.request.headers.upsert({ key: "X-Key", value: btoa(pm.globals.get("githubToken")) })'
-  expect(await run(reads)).toEqual([['script githubToken'], ['http://game.test/play - -']])
+  expect(useVariablesStore.getState().variables).toHaveLength(4)
+  const both = `pm.globals.get("githubToken") + pm.globals.get('mailKey')`
+  const reads = `pm.request.headers.upsert({ key: "X-Key", value: btoa(${both}) })`
+  expect(await run(reads)).toEqual([['script githubToken mailKey'], ['http://game.test/play - -']])
   expect(await run(reads)).toEqual([[], ['http://game.test/play - -']])
   // What it has made itself it may use.
   await run('pm.globals.set("sessionToken", "a-live-key-made-here")')

@@ -132,6 +132,13 @@ test('what came late finds its place once, whether somebody knows it before or a
   first.records.keep('d/aside/x', { key: 'd/quick/a', value: 'typed elsewhere' })
   first.records.keep('d/aside/y', { key: 'd/design/mysql', value: 'drawn elsewhere' })
   await later()
+  const confused = open(first.storage).records
+  confused.takeLate('quick', () => {
+    throw new Error('This is written in another way.')
+  })
+  await confused.fill('d')
+  await confused.written()
+
   const { records, storage } = open(first.storage)
   const [early, tardy] = [vi.fn(), vi.fn()]
   records.takeLate('quick', early)

@@ -60,6 +60,8 @@ test('what the program could not take waits in the browser until both meet again
   await expect(first.records.write(change('a/quick/1', 'unsaved'))).rejects.toThrow('full')
   expect(await first.records.read(['quick'], 'a')).toEqual(change('a/quick/1', 'unsaved'))
   expect(await first.records.read(['quick'], 'b'), 'of another document').toEqual(new Map())
+  await expect(first.records.write(change('a/quick/1'))).rejects.toThrow('full')
+  expect(await first.records.read(['quick'], 'a'), 'what was removed').toEqual(new Map())
   first.cut()
   for (const value of ['typed', 'typed on']) {
     await expect(first.records.write(change('a/quick/1', value))).rejects.toThrow('stopped')

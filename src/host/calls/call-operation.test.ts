@@ -34,6 +34,7 @@ test('HTTP: exactly what was given goes out, on the wanted server', async () => 
   const operation: Operation = {
     parameters: [
       { name: 'ids', in: 'path', required: true, schema: { type: 'array' } },
+      { name: 'ids', in: 'query', explode: false, schema: { type: 'array' } },
       { name: 'limit', in: 'query', example: 10 },
       { name: 'tags', in: 'query', explode: false, schema: { type: 'array' } },
     ],
@@ -45,8 +46,8 @@ test('HTTP: exactly what was given goes out, on the wanted server', async () => 
       serverUrl: `${await serve(echo)}/api/`,
       values: {
         path: { ids: [1, 2] },
-        query: { tags: ['a', 'b'], 'new one': '{{literal}}' },
-        header: { 'X-Trace': '1' },
+        query: { ids: [3, 4], tags: ['a', 'b'], 'new one': '{{literal}}' },
+        header: { 'x-trace': '1', 'X-Trace': '2', Cookie: 'a=1' },
         cookie: { session: 's' },
         body: { braces: '{{too}}' },
       },
@@ -55,11 +56,11 @@ test('HTTP: exactly what was given goes out, on the wanted server', async () => 
   )
   expect(JSON.parse(response!.body)).toMatchObject({
     method: 'POST',
-    url: '/api/pets/1,2?tags=a,b&new%20one=%7B%7Bliteral%7D%7D',
-    headers: { 'x-trace': '1', cookie: 'session=s', 'content-type': 'application/json' },
+    url: '/api/pets/1,2?ids=3,4&tags=a,b&new%20one=%7B%7Bliteral%7D%7D',
+    headers: { 'x-trace': '1, 2', cookie: 'a=1; session=s', 'content-type': 'application/json' },
     body: '{"braces":"{{too}}"}',
   })
-  expect(request).toMatchObject({ method: 'POST', headers: { 'X-Trace': '1' } })
+  expect(request).toMatchObject({ method: 'POST', headers: { 'x-trace': ['1', '2'] } })
 })
 
 test('HTTP: variables are filled in after the script before, and come back', async () => {

@@ -87,7 +87,7 @@ test('who has tables of their own sees these, with what belongs to them', async 
     ],
     foreignKeys: [
       [null, 'pets', 'owner', 'other', 'people', 'id'],
-      ['other', 'pets', 'owner', null, 'people', 'id'],
+      ['other', 'pets', 'owner', null, 'pets', 'id'],
     ],
     indexes: [
       [null, 'pets', 'both', 'a', 1],

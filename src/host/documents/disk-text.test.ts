@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
@@ -18,4 +18,6 @@ test('a file still stands as it was read while nobody has written, deleted or ma
   expect(stillStands(path, mine)).toBe(false)
   rmSync(path)
   expect(stillStands(path, mine)).toBe(false)
+  mkdirSync(path)
+  expect(stillStands(path, missing)).toBe(false)
 })

@@ -61,6 +61,12 @@ const cases: [name: string, ReturnType<typeof verifiers.header>, AuthConfig, Aut
     desktop('digest', { username: 'ann', password: 'abd' }),
   ]),
   [
+    'digest with the algorithm that its user has chosen',
+    verifiers.digest('SHA-256', 'ann', 'abc', 'MD5'),
+    desktop('digest', { username: 'ann', password: 'abc', algorithm: 'SHA-256' }),
+    desktop('digest', { username: 'ann', password: 'abc' }),
+  ],
+  [
     'OAuth 1.0 with HMAC',
     verifiers.oauth1('HMAC-SHA1', 'consumer secret&abc'.replace(' ', '%20')),
     desktop('oauth1', {

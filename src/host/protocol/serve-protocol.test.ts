@@ -166,7 +166,8 @@ test('redirects are followed as far as wished, and credentials stay with their s
     'Ocp-Apim-Subscription-Key': 'k',
     'X-Login': 'Basic eA==',
   }
-  const header = { Authorization: 'Bearer x', ...keys, 'Content-Type': 'text/csv', 'X-A': '1' }
+  const aboutBody = { 'Content-Type': 'text/csv', 'Content-Language': 'de' }
+  const header = { Authorization: 'Bearer x', ...keys, ...aboutBody, 'X-A': '1' }
   const values = { header, body: 'x' }
   expect((await send(start, { target, values })).result.response).toMatchObject({
     status: 200,
@@ -444,10 +445,8 @@ test('requests take turns through proxies of every kind and past them, and each 
   const plain = await serve(says('plain'))
   const secure = await serveSecurely(says('secure'))
   const [proxy, secureProxy, socks] = [await serveProxy(), await serveProxy('https'), await serveSocks()]
-  const by = (url?: string) => ({
-    proxy: url
-      ? { mode: 'custom' as const, url, username: 'me', password: 'a%41 %' }
-      : { mode: 'off' as const },
+  const by = (url?: string, password = 'a%41 %') => ({
+    proxy: url ? { mode: 'custom' as const, url, username: 'me', password } : { mode: 'off' as const },
     tls: { caEnabled: true, caCertPath: fixture('certificate.pem') },
   })
   const ways = [by(secureProxy.url), by(), by(`socks5://${socks.host}`), by(proxy.url)]
@@ -463,6 +462,10 @@ test('requests take turns through proxies of every kind and past them, and each 
   expect([...secureProxy.seen, ...proxy.seen].filter((line) => !line.endsWith(` ${credentials}`))).toEqual([])
   expect(new Set(socks.seen)).toEqual(new Set(['me:a%41 % 127.0.0.1']))
   expect(told, 'what is for the proxy alone').toEqual([])
+
+  // Who has another password is let in by it, and not by a line that still stands.
+  await send(secure, { network: by(proxy.url, 'new') })
+  expect(proxy.seen.at(-1)).toContain(btoa('me:new'))
 })
 
 test("a proxy's certificate counts for the proxy, whatever server is asked for", async () => {

@@ -71,6 +71,12 @@ test('the changes since the last commit are those of git', async () => {
   expect([workspace.source, workspace.baseline]).toEqual(['git', git('rev-parse', 'HEAD').trim()])
   expect(workspace.omitted).toEqual(['logo.png'])
 
+  // A round begins with the line ends of the disk, so that it shows no other changes.
+  const hunksOf = ({ changes }: typeof workspace) =>
+    changes.map(({ path, hunks }) => [path, hunks.map(({ id: _, ...place }) => place)])
+  const { reviewWorkspace: round } = granted(await reviewWorkspace({ scope: 'round' }))
+  expect(hunksOf(round)).toEqual(hunksOf(workspace))
+
   git('add', '--intent-to-add', '.')
   const counted = git('diff', 'HEAD', '--numstat', '--find-renames', '-z')
   const entries = counted.matchAll(/(\S+)\t(\S+)\t(?:\0(.*?)\0)?(.*?)\0/gs)
@@ -452,14 +458,21 @@ test('a window hears of changes, and of nothing else', async () => {
   await pause(900)
   expect(changed().length).toBe(quiet)
 
+  const broken = projectOf({ 'a.ts': 'a\n' })
+  broken.commit()
+  const objects = join(broken.root, '.git/objects')
+  for (const name of readdirSync(objects)) rmSync(join(objects, name), { recursive: true })
+  expect((await choose(broken.root)).success, 'this one stays open').toBe(false)
   write('src/deep/new.ts', 'new\n')
-  await vi.waitFor(() => expect(changed().at(-1)).toEqual({ root }), 30_000)
+  await vi.waitFor(() => expect(changed().slice(quiet)).toContainEqual({ root }), 30_000)
   const { changes } = granted(await scan())
   expect(changes.map(({ path }) => path)).toEqual(['src/deep/new.ts'])
   const known = changed().length
   git('add', '.')
   git('commit', '--message', 'Next')
   await vi.waitFor(() => expect(changed().length).toBeGreaterThan(known), 30_000)
+  const { revisions } = granted(await scan())
+  expect(revisions.at(-1)!.changes.map(({ path }) => path)).toEqual(['src/deep/new.ts'])
 
   // What only git's index knows is listed, too.
   const omitted = async () => granted(await reviewWorkspace({ scope: 'git' })).reviewWorkspace.omitted
@@ -474,6 +487,37 @@ test('a window hears of changes, and of nothing else', async () => {
   git('add', 'src/a.ts')
   write('src/a.ts', 'a\n')
   expect(await omitted(), 'an index that is as long as before').toEqual(['src/a.ts'])
+})
+
+test('a page that knows a change hears of its new mode', async () => {
+  const { root, write, commit } = projectOf({ 'run.sh': 'echo\n' })
+  commit()
+  write('run.sh', 'echo 1\n')
+  const { choose, reviewWorkspace } = reviewer(program)
+  granted(await choose(root))
+  const modes = async () =>
+    granted(await reviewWorkspace({ scope: 'git' })).reviewWorkspace.changes.map(({ modes }) => modes)
+  expect(await modes()).toEqual([undefined])
+  chmodSync(join(root, 'run.sh'), 0o755)
+  expect(await modes()).toEqual(['100644 → 100755'])
+})
+
+test('a merge that waits for its end is shown, whatever a hook has told git of another repository', async () => {
+  const { root, git, write, commit } = projectOf({ 'a.txt': 'a\n' })
+  commit()
+  git('checkout', '--quiet', '-b', 'theirs')
+  git('rm', '--quiet', 'a.txt')
+  git('commit', '--quiet', '--message', 'Theirs')
+  git('checkout', '--quiet', '-')
+  write('a.txt', 'ours\n')
+  git('commit', '--quiet', '--all', '--message', 'Ours')
+  expect(() => git('merge', 'theirs')).toThrow()
+  vi.stubEnv('GIT_DIR', '/nowhere')
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const { choose, reviewWorkspace } = reviewer(program)
+  granted(await choose(root))
+  const { changes, omitted } = granted(await reviewWorkspace({ scope: 'git' })).reviewWorkspace
+  expect([changes, omitted]).toEqual([[], ['a.txt']])
 })
 
 test('the first changes are there before all else', async () => {
@@ -625,6 +669,7 @@ test('checks run after the user has seen their commands, and end when they are s
     evidence: [],
   })
   const { evidence } = granted(await runChecks(['typecheck', 'test']))
+  expect(questions, 'a no counts for this time').toHaveLength(2)
   expect(questions.at(-1)).toMatchObject({
     values: { commands: expect.stringContaining('npm run typecheck') },
   })

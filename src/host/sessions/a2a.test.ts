@@ -1,5 +1,11 @@
 import { A2AService } from '@a2a-js/sdk/server/grpc'
-import { Server, ServerCredentials } from '@grpc/grpc-js'
+import {
+  type MethodDefinition,
+  Server,
+  ServerCredentials,
+  status,
+  type UntypedHandleCall,
+} from '@grpc/grpc-js'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { startAgent } from '../../../e2e/servers/a2a'
 import { hostForTests, windowOf } from '../test/host-for-tests'
@@ -56,26 +62,40 @@ test('a stream is told as it comes, until it ends or is called off', async () =>
   expect((await say('SendStreamingMessage', 'wait', 300)).error).toContain('DEADLINE_EXCEEDED')
 })
 
+/** One that knows a single method. */
+async function agentOf(method: { path: string }, handle: UntypedHandleCall) {
+  const server = new Server()
+  server.addService({ method: method as MethodDefinition<unknown, unknown> }, { method: handle })
+  const port = await new Promise<number>((resolve, reject) =>
+    server.bindAsync('127.0.0.1:0', ServerCredentials.createInsecure(), (error, port) =>
+      error ? reject(error) : resolve(port),
+    ),
+  )
+  return { grpc: `http://127.0.0.1:${port}`, close: () => server.forceShutdown() }
+}
+
+test('an agent of the first days has the last word, and none says more than was wanted', async () => {
+  const { sendMessage } = A2AService
+  const former = { ...sendMessage, path: sendMessage.path.replace('/lf.', '/') }
+  const old = await callingAgent(() =>
+    agentOf(former, (_: unknown, answer: (error: object) => void) =>
+      answer({ code: status.NOT_FOUND, details: 'There is no such task.' }),
+    ),
+  )
+  expect((await old.say('SendMessage', 'hi')).error).toContain('There is no such task.')
+
+  const { say } = await callingAgent()
+  expect((await say('SendMessage', 'x'.repeat(100_000))).error).toContain('RESOURCE_EXHAUSTED')
+})
+
 test('an agent hears that its answer is no longer wanted', async () => {
   const [began, calledOff] = [vi.fn(), vi.fn()]
-  const { say, ask } = await callingAgent(async () => {
-    const server = new Server()
-    server.addService(
-      { sendStreamingMessage: A2AService.sendStreamingMessage },
-      {
-        sendStreamingMessage(call: { on(event: 'cancelled', listener: () => void): void }) {
-          call.on('cancelled', calledOff)
-          began()
-        },
-      },
-    )
-    const port = await new Promise<number>((resolve, reject) =>
-      server.bindAsync('127.0.0.1:0', ServerCredentials.createInsecure(), (error, port) =>
-        error ? reject(error) : resolve(port),
-      ),
-    )
-    return { grpc: `http://127.0.0.1:${port}`, close: () => server.forceShutdown() }
-  })
+  const { say, ask } = await callingAgent(() =>
+    agentOf(A2AService.sendStreamingMessage, (call: { on(event: string, listener: () => void): void }) => {
+      call.on('cancelled', calledOff)
+      began()
+    }),
+  )
   const waiting = say('SendStreamingMessage', 'wait')
   await expect.poll(() => began.mock.calls).toHaveLength(1)
   await ask('a2a:cancel', { callId: 'one' })

@@ -54,6 +54,13 @@ test('the program starts again only when it ends for an update, and never with s
   next.shell.close.mockImplementation(() => next.host.shutdown())
   await installFrom(next.host)
   await vi.waitFor(() => expect(starting()).toHaveLength(1))
+
+  // Where nobody would start it again it runs on until somebody ends it.
+  next.shell.close.mockClear()
+  state.staysDown = true
+  onTestFinished(() => void delete state.staysDown)
+  await installFrom(next.host)
+  expect(next.shell.close).not.toHaveBeenCalled()
 })
 
 test('the program looks for updates soon and then a few times a day, unless its user or a failure forbids it', async () => {

@@ -44,7 +44,7 @@ beforeEach(async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   server = createServer((request, response) => {
     try {
-      const content = readFileSync(join(feed, request.url!))
+      const content = readFileSync(join(home, request.url!))
       if (slow && request.url!.endsWith('.tgz')) slow(response, content)
       else response.end(content)
     } catch {
@@ -86,7 +86,7 @@ async function startUpdater() {
     currentVersion: '1.9.0',
     folder: home,
     source: {
-      feed: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+      feed: `http://127.0.0.1:${(server.address() as AddressInfo).port}/feed`,
       publicKey,
       folder: program,
       running: '1.9.0',
@@ -108,6 +108,7 @@ test('a newer version is found, downloaded with growing progress, and installed'
   })
   expect(updater.download().status).toBe('downloading')
   await reached('ready')
+  expect((await updater.choose({ channel: 'beta' })).status, 'what is there stays').toBe('ready')
   await updater.install()
   expect(installed()).toBe('version 1.10.0')
   // The one that ran stays until nobody uses it.
@@ -178,11 +179,20 @@ test('two runs of the program may install the same version', async () => {
 
   // What breaks off halfway leaves them as they are.
   install(join(home, 'next'), '1.11.0', randomBytes(100_000).toString('base64'))
-  const half = join(home, 'half.tgz')
-  spawnSync(tar, ['-czf', half, '-C', home, 'next/versions/current', 'next/versions/1.11.0'])
-  truncateSync(half, 50_000)
-  await expect(addVersion(program, '1.11.0', half)).rejects.toThrow()
-  expect(installed()).toBe('version 1.10.0')
+  const broken = join(home, 'broken.tgz')
+  const pack = (...parts: string[]) =>
+    spawnSync(tar, ['-czf', broken, '-C', home, ...parts.map((part) => `next/versions/${part}`)])
+  for (const spoil of [
+    () => pack('current'),
+    () => {
+      pack('current', '1.11.0')
+      truncateSync(broken, 50_000)
+    },
+  ]) {
+    spoil()
+    await expect(addVersion(program, '1.11.0', broken)).rejects.toThrow()
+    expect(installed()).toBe('version 1.10.0')
+  }
 })
 
 test('a package that was exchanged on the disk is not installed', async () => {
@@ -219,10 +229,13 @@ test('an update that has no room is told at once, and at the next start if nobod
 
 test('a version stays as long as it may be in use, and leads agents on afterwards', async () => {
   const versions = join(program, 'versions')
-  for (const version of ['1.7.0', '1.8.0']) mkdirSync(join(versions, version, 'host'), { recursive: true })
+  for (const version of ['1.7.0', '1.8.0', '1.10.0'])
+    mkdirSync(join(versions, version, 'host'), { recursive: true })
   const longAgo = new Date(Date.now() - 15 * 24 * 3_600_000)
-  utimesSync(join(versions, '1.7.0'), longAgo, longAgo)
+  for (const version of ['1.7.0', '1.10.0']) utimesSync(join(versions, version), longAgo, longAgo)
+  writeFileSync(join(versions, 'current'), '1.10.0\n')
   await startUpdater()
+  expect(readdirSync(join(versions, '1.10.0')), 'what the next start takes').toEqual(['host'])
   expect(readdirSync(join(versions, '1.7.0'))).toEqual(['dev-mcp'])
   expect(readdirSync(join(versions, '1.8.0'))).toEqual(['host'])
   writeFileSync(join(program, 'agents.mjs'), 'console.log("current")')

@@ -208,6 +208,8 @@ test('folders of grouped tags stay in their groups', () => {
     moveOperationToFolder(document, { path: '/pets', method: 'get' }, 'admin'),
   )
   expect(again, 'it is listed already').toContain('tags: [pets, cats]\n  - name: Staff\n    tags: [admin]\n')
+  const made = edit(shop + groups, (document) => createFolder(document, { name: 'cats' }))
+  expect(made, 'it would be shown nowhere').toContain('tags: [admin, cats]')
 })
 
 test('a deleted folder between two others leaves the inner one in the outer, and its groups', () => {

@@ -22,3 +22,8 @@ test.each([
   ])
   expect(holdsCredentials(request)).toBe(isForgotten)
 })
+
+test('an address is kept without who signs in with it, and without its key', () => {
+  const url = 'https://me:pa:ss@a.test:8080/x?page=2&api_key=k#top'
+  expect(requestWithoutCredentials({ url }).url).toBe('https://a.test:8080/x?page=2&api_key=#top')
+})

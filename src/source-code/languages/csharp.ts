@@ -577,7 +577,11 @@ function type(node: Syntax | undefined): Type {
       return of?.text === 'byte' ? named('byte[]') : { is: 'list', of: type(of) }
     }
     case 'tuple_type':
-      return { is: 'tuple', of: node.children.map((one) => type(one.get('type'))) }
+      return {
+        is: 'tuple',
+        of: node.children.map((one) => type(one.get('type'))),
+        names: node.children.map((one) => one.get('name')?.text),
+      }
     default:
       return named(node.text)
   }

@@ -15,6 +15,7 @@ import {
   type Statement,
   type Type,
   type TypeCode,
+  type Way,
 } from '../code'
 import type { Syntax } from '../syntax'
 import { annotationsIn } from './php-annotations'
@@ -181,18 +182,7 @@ function statement(node: Syntax, doc?: string, comment?: string): Statement[] {
         ...block(node.first('finally_clause')?.get('body')),
       ]
     case 'switch_statement':
-      return [
-        {
-          is: 'ways',
-          ways: (node.get('body')?.children ?? []).map((part) => {
-            const value = part.get('value')
-            return {
-              ...(value && { when: isOneOf(expression(node.get('condition')), [expression(value)]) }),
-              body: part.children.filter((one) => one !== value).flatMap((one) => statement(one)),
-            }
-          }),
-        },
-      ]
+      return [{ is: 'ways', ways: waysOf(node) }]
     case 'compound_statement':
     case 'ERROR':
       return [{ is: 'block', body: block(node) }]
@@ -250,6 +240,24 @@ function functionCode(node: Syntax, doc?: string): FunctionCode {
     ...(/private|protected/.test(text) ? { hidden: true } : { exported: true }),
     ...(doc && { doc }),
   }
+}
+
+/** `case 'new': case 'open': …` are one way for both. */
+function waysOf(node: Syntax): Way[] {
+  const asked = expression(node.get('condition'))
+  const ways: Way[] = []
+  let values: Expression[] = []
+  for (const part of node.get('body')?.children ?? []) {
+    if (part.type === 'comment') continue
+    const value = part.get('value')
+    const said = part.children.filter((one) => one !== value && one.type !== 'comment')
+    if (value) values.push(expression(value))
+    if (value && said.length === 0) continue
+    ways.push({ ...(value && { when: isOneOf(asked, values) }), body: said.flatMap((one) => statement(one)) })
+    values = []
+  }
+  // `default` may stand before others.
+  return [...ways.filter(({ when }) => when), ...ways.filter(({ when }) => !when)]
 }
 
 const parametersOf = (node: Syntax | undefined): Parameter[] =>
@@ -510,17 +518,25 @@ function expression(node: Syntax | undefined): Expression {
     case 'nullsafe_member_call_expression':
     case 'scoped_call_expression': {
       const name = node.get('name')
-      // `$app->{$method}()` is called by a name that only the running program knows.
       const member = name?.type === 'name' ? name.text : ''
       // `User::from(...)` is the method itself.
       if (/^\(\s*\.\.\.\s*\)$/.test(node.get('arguments')?.text ?? '')) {
         return { is: 'member', of: expression(node.get('object') ?? node.get('scope')), name: member }
       }
+      // `$this->$method($order)`
+      const of = expression(node.get('object') ?? node.get('scope'))
+      if (name && !member)
+        return {
+          is: 'call',
+          to: { is: 'item', of, at: expression(name) },
+          args: argumentsOf(node.get('arguments')),
+          line: name.line,
+        }
       return {
         is: 'call',
         to: {
           is: 'member',
-          of: expression(node.get('object') ?? node.get('scope')),
+          of,
           name: member,
           ...(node.type.startsWith('nullsafe') && { isIfThere: true }),
         },
@@ -560,7 +576,9 @@ function expression(node: Syntax | undefined): Expression {
     case 'match_expression':
       return {
         is: 'choice',
-        of: (node.get('body')?.children ?? []).map((one) => expression(one.get('return_expression'))),
+        of: (node.get('body')?.children ?? []).flatMap((one) =>
+          one.type === 'comment' ? [] : expression(one.get('return_expression')),
+        ),
       }
     case 'binary_expression':
       if (node.get('operator')?.text === 'instanceof') return instanceOf(node)

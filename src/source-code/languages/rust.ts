@@ -15,7 +15,6 @@ import {
   type TypeCode,
 } from '../code'
 import { parse, type Syntax } from '../syntax'
-import { readJavaScript } from './javascript'
 import {
   binary,
   branches,
@@ -27,6 +26,7 @@ import {
   numberOf,
   unescaped,
 } from './reading'
+import { jsonAsRust, jsonNull, jsonObject } from './rust-json'
 
 export function readRust(root: Syntax): SourceCode {
   const code: SourceCode = { space: '', imports: [], body: [], modules: [] }
@@ -292,7 +292,9 @@ function methods(node: Syntax): Statement[] {
   const docs = docsOf(node.get('body')?.children ?? [], isDoc)
   return marked(node.get('body')?.children ?? []).flatMap(([one, own]): Statement[] => {
     const value = one.type === 'const_item' ? one.get('value') : undefined
-    if (one.type !== 'function_item' && !value) return []
+    // What a trait only promises says what it gives.
+    const isPromised = one.type === 'function_signature_item' && one.get('return_type') !== undefined
+    if (one.type !== 'function_item' && !value && !isPromised) return []
     // `const PATH: &str = "/users"` belongs to the type.
     const code: FunctionCode = value
       ? {
@@ -346,10 +348,14 @@ function pattern(node: Syntax | undefined): Pattern {
   }
 }
 
-const typeNames = (node: Syntax): string[] =>
-  (node.get('type_parameters')?.children ?? []).flatMap((one) =>
-    one.type === 'type_parameter' ? [one.get('name')?.text ?? ''] : [],
-  )
+/** `#[cfg(feature = "signed")] T: Signs, #[cfg(not(feature = "signed"))] T: Lists` is one. */
+const typeNames = (node: Syntax): string[] => [
+  ...new Set(
+    (node.get('type_parameters')?.children ?? []).flatMap((one) =>
+      one.type === 'type_parameter' ? [one.get('name')?.text ?? ''] : [],
+    ),
+  ),
+]
 
 function functionCode(node: Syntax, marks: Mark[], doc?: string): FunctionCode {
   const returns = node.get('return_type')
@@ -479,6 +485,8 @@ function expression(node: Syntax | undefined): Expression {
       return expression(node.get('function'))
     case 'call_expression': {
       const called = node.get('function')
+      if (called?.text === jsonObject) return dataOf(node.get('arguments'))
+      if (called?.text === jsonNull) return { is: 'constant', value: null }
       const args = argumentsOf(node.get('arguments'))
       if (called && passedOn.has(called.text) && args.length === 1) return args[0]!.value
       // `decode::<Car>(text)`, `Query::<Car>::try_from_uri(uri)`
@@ -612,13 +620,22 @@ function partOf(of: Syntax, range: Syntax): Expression {
   return { is: 'call', to: { is: 'name', name: '[:]' }, args, line: range.line }
 }
 
+/** `json!({ "name": user.name })`, written as pairs. */
+const dataOf = (pairs: Syntax | undefined): Expression => ({
+  is: 'object',
+  entries: (pairs?.children ?? []).map((pair) => ({
+    key: expression(pair.children[0]),
+    value: expression(pair.children[1]),
+  })),
+})
+
 function macro(node: Syntax): Expression {
   const name = (node.get('macro')?.text ?? '').split('::').at(-1)!
   const tokens = node.first('token_tree')
-  // JSON looks the same in JavaScript.
   if (name === 'json') {
-    const script = readJavaScript(parse('javascript', `(${tokens?.text.slice(1, -1) ?? ''})`)).body[0]
-    return script?.is === 'do' ? script.value : nothing
+    const data = jsonAsRust(tokens?.text.slice(1, -1) ?? '')
+    const read = parse('rust', `fn data() { ${data} }`).first('function_item')?.get('body')?.children[0]
+    return read ? expression(read.type === 'expression_statement' ? read.children[0] : read) : nothing
   }
   // `stringify!(shelf)`
   if (name === 'stringify') return { is: 'text', value: tokens?.text.slice(1, -1).trim() ?? '' }

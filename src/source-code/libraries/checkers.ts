@@ -315,6 +315,24 @@ function makers({ isOptional }: Checker): Record<string, Native> {
       const { required: _, ...rest } = inner(args[0])
       return checkerValue(new Shape(rest))
     }),
+    // `Type.KeyOf(Type.Const(kinds))`
+    ...each(
+      'KeyOf keyof',
+      make(({ args }) => choice(Object.keys(recordOf(inner(args[0]).properties)))),
+    ),
+    ...each(
+      'Const',
+      make(({ args }) => {
+        const parts = [...membersOf(args[0])].map(([name, one]) => [name, { const: plainValue(one) }])
+        return parts.length > 0
+          ? { type: 'object', properties: Object.fromEntries(parts) }
+          : { const: plainValue(args[0]) }
+      }),
+    ),
+    // `Type.Recursive((self) => Type.Object({ parts: Type.Array(self) }))`
+    ...each('Recursive', ({ args: [make = unknown], tracer, module }) =>
+      tracer.call(make, [checkerValue(new Shape(anything))], module),
+    ),
     // `Joi.compile({ body, query })`
     ...each('compile', ({ args }: Call) => checkerValue(new Shape(inner(args[0])))),
     ...each('lazy preprocess', ({ args, tracer, module }) => {

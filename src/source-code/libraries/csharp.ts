@@ -83,7 +83,10 @@ export const csharpLibrary: Knowledge = {
     }),
     ...each('int.Parse long.Parse Convert.ToInt32', becomes(integer)),
     ...each('bool.Parse Convert.ToBoolean', becomes(boolean)),
-    ...each('Path.GetFileName Path.GetFileNameWithoutExtension Path.GetExtension', () => shaped(string)),
+    ...each(
+      'Path.GetFileName Path.GetFileNameWithoutExtension Path.GetExtension string.Join String.Join string.Format String.Format string.Concat Url.Action Url.RouteUrl Url.Content Url.Page',
+      () => shaped(string),
+    ),
     ...each('Guid.NewGuid', () => shaped(format('uuid'))),
     ...each('any.Send IMediator.Send ISender.Send', sent),
     ...each('any.Match any.MatchAsync', matched),
@@ -102,6 +105,7 @@ export const csharpLibrary: Knowledge = {
   },
   members: {
     ...each('string.Empty String.Empty', () => text('')),
+    'Guid.Empty': () => shaped(format('uuid')),
     ...each('DateTime.Now DateTime.UtcNow DateTimeOffset.UtcNow', () => shaped(format('date-time'))),
   },
 }

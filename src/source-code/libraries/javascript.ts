@@ -21,6 +21,7 @@ import {
   shaped,
   text,
   unknown,
+  unset,
   type Value,
   wholesIn,
 } from '../program/values'
@@ -107,6 +108,7 @@ const isOfType: Native = ({ tracer, args: [of, name] }) => {
   const wanted = plainTextOf(name) ?? ''
   const one = oneOf(of)
   if (one.is === 'input' && /^(?:string|number|boolean)$/.test(wanted)) one.input.becomes({ type: wanted })
+  if (one === unset) return decided(wanted === 'undefined')
   // `typeof headers.get === 'function'` asks what kind of thing that is, and no header of that name.
   const { header, query } = tracer.contract
   if (one.is === 'input' && wanted === 'function')
@@ -256,6 +258,16 @@ export const scriptLibrary: Knowledge = {
       const isOpen = members.length < pairs.length || pairs.length === 0
       return { ...object(members), ...(isOpen && { open: true }) }
     },
+    // `Array.from({ length: 8 }, () => randomUUID())`
+    'Array.from': ({ tracer, args: [of = unknown, make], module }) => {
+      const isCounted = membersOf(of).has('length')
+      if (!make && !isCounted) return of
+      const items = isCounted ? [unset] : tracer.itemsOf(of)
+      const made = items.map((one) =>
+        make ? tracer.call(make, [one, shaped({ type: 'integer' })], module) : unknown,
+      )
+      return list(made, isCounted || oneOf(of).is !== 'list')
+    },
     // A loop over the names of something unknown is gone through, too.
     ...each('Object.keys lodash.keys', (call: Call) => {
       const of = opened(call)
@@ -274,7 +286,7 @@ export const scriptLibrary: Knowledge = {
     ...each('Object.assign lodash.assign lodash.extend', assigned),
     ...each('lodash.merge lodash/merge lodash.mergeWith deepmerge', merged),
     ...each(
-      'Object.freeze Promise.resolve structuredClone lodash.clone lodash.cloneDeep Array.from util.promisify',
+      'Object.freeze Promise.resolve structuredClone lodash.clone lodash.cloneDeep util.promisify',
       (({ args }) => args[0]) as Native,
     ),
     ...each('lodash.pick lodash/pick', (({ args, tracer, module }) => {

@@ -29,6 +29,7 @@ import { rustSettings } from './rust-settings'
 import { argumentLibrary } from './script-arguments'
 import { containerLibrary } from './script-containers'
 import { fileLibrary } from './script-files'
+import { keyLibrary } from './script-keys'
 import { loaderLibrary } from './script-loaders'
 import { resultLibrary } from './script-results'
 import { sessionLibrary } from './script-sessions'
@@ -51,6 +52,7 @@ const libraries: Record<LanguageId, readonly Knowledge[]> = {
     classTransformer,
     scriptStores,
     typeorm,
+    keyLibrary,
     drizzleLibrary,
   ],
   python: [

@@ -38,6 +38,18 @@ function builds(tracer: Tracing, type: Defined, wanted: string, depth = 0): bool
   return above.includes(true) ? true : above.includes(undefined) ? undefined : false
 }
 
+/** A class has one class above it: no `Model` is a `Collection`, whatever else it can do. */
+function isOther(tracer: Tracing, type: Defined, wanted: string, depth = 0): boolean {
+  const kind = kindOf(wanted)
+  if (!kind || depth > 8) return false
+  return tracer.meanings.bases(type).some((base) => {
+    const of = tracer.meanings.of(base)
+    if (of.is === 'defined') return isOther(tracer, of, wanted, depth + 1)
+    const own = of.is === 'foreign' && !abilities.test(lastOf(of.name)) ? kindOf(lastOf(of.name)) : undefined
+    return own !== undefined && own !== kind
+  })
+}
+
 function isOne(tracer: Tracing, value: Value, wanted: string, target: Defined | undefined) {
   if (value.is === 'shaped') return undefined
   // What a query has found is a collection; what was written as an array is none.
@@ -47,6 +59,7 @@ function isOne(tracer: Tracing, value: Value, wanted: string, target: Defined | 
   const typed = value.is === 'object' ? value.type : value.is === 'instance' ? value.typed : undefined
   const type = typed && tracer.meanings.of(typed)
   if (type?.is !== 'defined') return undefined
+  if (isOther(tracer, type, wanted)) return false
   const found = builds(tracer, type, wanted)
   // Where an interface or a class above is declared, any of those below may come.
   const isBelow = target && builds(tracer, target, type.code.name) !== false

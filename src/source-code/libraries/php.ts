@@ -6,6 +6,7 @@ import { maybeThere } from '../program/shape'
 import {
   allOf,
   decided,
+  eitherOf,
   hasHole,
   hole,
   isKnown,
@@ -151,6 +152,15 @@ export const phpLibrary: Knowledge = {
       ),
     array_merge: ({ args }) => {
       if (args.every((one) => one.is === 'list')) return list(args.flatMap(itemsOf))
+      // `array_merge($isOpen ? [] : ['auth'], $more)` is one of two lists.
+      if (args.every((one) => allOf(one).every(({ is }) => is === 'list')))
+        return eitherOf(
+          args.reduce<Value[]>(
+            (lists, one) =>
+              lists.flatMap((all) => allOf(one).map((more) => list([...itemsOf(all), ...itemsOf(more)]))),
+            [list([])],
+          ),
+        )
       const merged = mergedObject(args)
       // `@return array<string, string>` names no members.
       if (args.map(oneOf).some((one) => one.is === 'object' && one.each)) merged.open = true
@@ -172,6 +182,7 @@ export const phpLibrary: Knowledge = {
     ),
     // `catch (Exception $error) { … $error->getMessage() … }`
     ...each('any.getMessage any.getTraceAsString any.getFile', () => shaped(string)),
+    ...each('any.getCode any.getLine', ({ args }) => (args.length === 0 ? shaped(integer) : undefined)),
     ...each('any.getLine', () => shaped(integer)),
     is_array: ({ args }) => {
       const one = oneOf(args[0])

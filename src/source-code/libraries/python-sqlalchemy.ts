@@ -28,7 +28,11 @@ const types: Record<string, JsonObject> = {
   ...each('String Text Unicode UnicodeText VARCHAR CHAR Interval INET', string),
   Boolean: boolean,
   ...each('Float Numeric DOUBLE', number),
-  ...each('DateTime TIMESTAMP', format('date-time')),
+  // Packages add columns of their own.
+  ...each('DateTime TIMESTAMP ArrowType UTCDateTime TZDateTime AwareDateTime', format('date-time')),
+  ...each('EmailType URLType PhoneNumberType CountryType LocaleType IPAddressType', string),
+  UUIDType: format('uuid'),
+  JSONType: { type: 'object' },
   Date: format('date'),
   Time: format('time'),
   ...each('UUID Uuid GUID', format('uuid')),

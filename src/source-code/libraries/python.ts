@@ -620,7 +620,7 @@ export const pythonLibrary: Knowledge = {
       call.tracer.contract.replies.push({ status: '404' })
       return byKey(call)
     },
-    'any.isoformat': () => shaped(string),
+    ...each('any.isoformat any.humanize any.strftime', () => shaped(string)),
     'any.format': ({ self }) => self ?? unknown,
     isinstance: ({ tracer, args: [one, type] }) => isOfType(tracer, one, type),
     ...methodCalls,
@@ -636,6 +636,12 @@ export const pythonLibrary: Knowledge = {
       const name = self.is === 'function' && plainTextOf(self.scope.module.scope.names.get('__name__'))
       return name ? sure(name) : unknown
     },
+    // `order.created_at.timestamp` of Arrow, and the parts of a day
+    ...each('column.timestamp shaped.timestamp', (self: Value) =>
+      /^date/.test(`${(Shape.in(self)?.schema ?? (self.is === 'shaped' ? self.schema : {})).format}`)
+        ? shaped(integer)
+        : undefined,
+    ),
     // `Version.V2.value`
     ...each('text.value constant.value', (self: Value) => self),
     'flask_sqlalchemy.SQLAlchemy().Model.query': (self) => ({ is: 'outside', path: 'sql.Query', data: self }),

@@ -3,7 +3,9 @@ import { type Knowledge, methodsOf, type Native } from '../program/natives'
 import {
   constant,
   list,
+  object,
   oneOf,
+  outside,
   plainTextOf,
   shaped,
   text,
@@ -11,7 +13,7 @@ import {
   unknown,
   type Value,
 } from '../program/values'
-import { boolean, each, format, integer, number, string } from '../types/basics'
+import { binary, boolean, each, format, integer, number, string } from '../types/basics'
 
 // What functions give back, whatever they are given: those that any text, date or list of a script has, and those of
 // packages that most programs use.
@@ -64,7 +66,7 @@ const texts = [
   ),
   'argon2.hash argon2.default.hash @node-rs/argon2.hash',
   'nanoid nanoid.nanoid nanoid.customAlphabet()() shortid.generate ulid.ulid cuid @paralleldrive/cuid2.createId uuid.v1 uuid.v7 uid.uid',
-  'date-fns.format date-fns.formatISO date-fns.formatDistance date-fns.formatDistanceToNow dayjs().format moment().format moment.utc().format',
+  'date-fns.format date-fns/format.format date-fns.formatISO date-fns.formatDistance date-fns.formatDistanceToNow dayjs().format moment().format moment.utc().format',
   'slugify slugify.default marked marked.parse marked.marked he.encode he.decode sanitize-html isomorphic-dompurify.sanitize',
   'encodeURIComponent encodeURI decodeURIComponent decodeURI btoa atob querystring.stringify qs.stringify',
   'qrcode.toDataURL qrcode.default.toDataURL otplib.authenticator.generateSecret otplib.authenticator.keyuri otplib.authenticator.generate',
@@ -88,6 +90,16 @@ const content: Native = ({ tracer, args: [, ...rest], module }) => {
   if (last.is === 'function') tracer.call(last, [constant(null), found], module)
   return found
 }
+
+/** `axios.get<Movie>(address)` */
+const asked: Native = ({ tracer, types: [typed], args }) =>
+  typed
+    ? object([
+        ['data', tracer.instance(typed)],
+        ['status', shaped(integer)],
+      ])
+    : outside('axios.get()', { args })
+const clients = ['axios', 'axios.default', 'axios.create()', 'axios.default.create()', 'axios.AxiosInstance']
 
 const disks = ['fs', 'fs/promises', 'fs.promises', 'fs-extra'].flatMap((name) => [name, `node:${name}`])
 
@@ -114,6 +126,10 @@ export const resultLibrary: Knowledge = {
     ),
     // It only listens to the request.
     ...each('cls-hooked.createNamespace().bindEmitter cls-hooked.getNamespace().bindEmitter', () => unknown),
+    ...methodsOf(clients, each('get post put patch delete request', asked)),
+    // What is streamed may be any bytes.
+    ...each('ReadableStream node:stream.Readable.toWeb stream.Readable.toWeb', gives(binary)),
+    ...each('next-auth/jwt.encode path.join node:path.join path.basename node:path.basename', gives(string)),
     ...methodsOf(disks, each('readFile readFileSync', content)),
   },
 }

@@ -398,6 +398,10 @@ export class Calls {
 
   #follow(named: Located<'function'>, call: Call): Value {
     const to = hasOwnNames(named.scope.module) ? overloadFor(this.tracer, named, call.args) : named
+    // `snakeCased(order)`: what some functions do to any object is known as a whole.
+    const isWriting = this.#isOfAnswer(call) || this.tracer.contract.isWriting
+    const made = isWriting ? this.natives.get('program.called')?.({ ...call, data: to }) : undefined
+    if (made) return made
     const beside = to.scope.module.language === 'csharp' ? this.#beside(to, call) : undefined
     if (beside) return beside
     this.#tellCalled(to)
@@ -434,7 +438,10 @@ export class Calls {
     // A walk through folders is there for what it finds: it is not cut short.
     const value = isWalk || this.#walks > 0 ? follow() : this.tracer.aside(to.scope.module, part, follow)
     // In Java, most methods may throw: that is kept with what they come to, if they were followed to their end.
-    const isKept = to.scope.module.language === 'java' ? ended === this.#ended : errors === thrown.length
+    // In Go, `response.New(w)` gives less where the steps had run out.
+    const { language } = to.scope.module
+    const isWhole = ended === this.#ended
+    const isKept = language === 'java' ? isWhole : errors === thrown.length && (isWhole || language !== 'go')
     const isQuiet =
       touches === this.tracer.touches &&
       replies === contract.replies.length &&
@@ -498,7 +505,10 @@ export class Calls {
   #runThrough(to: Located<'function'>, call: Call, isWalk: boolean): Value {
     const { code } = to
     const bound = this.#boundBy(to, call)
-    const typed = code.returns && { type: code.returns, module: to.scope.module, bound }
+    // `keep<T>(key: string, find: () => Promise<T>): Promise<T>`: what it does says what that is here.
+    const unbound = (code.types ?? []).filter((name) => !bound?.has(name))
+    const isOpen = code.returns !== undefined && saysOneOf(code.returns, unbound)
+    const typed = code.returns && !isOpen ? { type: code.returns, module: to.scope.module, bound } : undefined
     // `r.Route("/users", func(r *router) { r.Route("/{id}", …) })` goes as deep as that is written.
     const handed = call.args.find((one) => one.is === 'function')?.code
     const times = this.#running.filter(
@@ -634,12 +644,15 @@ export class Calls {
       const given = call.types[index]
       return given ? [[name, given] as const] : []
     })
-    const handed = scope.module.language === 'python' ? parameters : []
-    const values = handed.flatMap(({ name }, index) => {
+    const { language } = scope.module
+    const values = parameters.flatMap(({ name, type }, index) => {
       const value = call.named.get(name) ?? call.args[index]
-      return value?.is === 'type'
-        ? [[name, { type: named(value.code.name), module: value.module }] as const]
-        : []
+      if (value?.is !== 'type') return []
+      // `checked<T>(type: ClassType<T>, body: string)`, `new () => T`
+      const made = type?.is === 'named' ? type.of[0] : type?.is === 'function' ? type.gives : undefined
+      const own = made?.is === 'named' && types.includes(made.name) ? made.name : undefined
+      const bound = language === 'python' ? name : language === 'javascript' ? own : undefined
+      return bound ? [[bound, { type: named(value.code.name), module: value.module }] as const] : []
     })
     const functions =
       types.length === 0
@@ -921,6 +934,13 @@ const isNothing = (one: unknown): boolean =>
 /** `Promise<Partial<User>>`: what is written out says which parts. */
 export const saysPartly = (type: Type): boolean =>
   type.is === 'named' && (type.name === 'Promise' ? type.of.some(saysPartly) : type.name === 'Partial')
+
+/** `Promise<T>`, where nobody says what `T` is */
+const saysOneOf = (type: Type, names: readonly string[]): boolean =>
+  type.is === 'nullable'
+    ? saysOneOf(type.of, names)
+    : type.is === 'named' &&
+      (type.name === 'Promise' ? type.of.some((one) => saysOneOf(one, names)) : names.includes(type.name))
 
 /** `Promise<object>` of a script */
 const saysOnlyObject = (type: Type): boolean =>

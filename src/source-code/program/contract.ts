@@ -90,6 +90,8 @@ export class Contract {
 
   /** A request is being answered: values may differ from those that were known when the program started. */
   isAnswering = false
+  /** The code that is followed writes an answer anew. */
+  isWriting = false
 
   /** A middleware before the whole program refuses some requests. */
   isWatched = false
@@ -199,6 +201,12 @@ export class Contract {
   /** The source text of middleware that only read the credentials and let every request pass. */
   lookedAt = ''
 
+  /** The program has put all that was sent into one place, the variables of the address as well. */
+  hasMerged = false
+
+  /** What middleware may put into a request without credentials, where others look for a user. */
+  readonly usualUsers = new Set<string>()
+
   /** The same request, sent without a sign-in. */
   anonymous(): Contract {
     const other = new Contract(this.method)
@@ -209,6 +217,7 @@ export class Contract {
     other.query.lacks = /^(?:\w*token|api_?key|key|secret)$/i
     other.body.lacks = /^(?:auth|access)_?token$|^api_?key$/i
     for (const name of this.handed) other.handed.add(name)
+    for (const name of this.usualUsers) other.usualUsers.add(name)
     return other
   }
 

@@ -108,6 +108,10 @@ export class Expressions {
         const of = this.evaluate(one.of, scope)
         const at = this.evaluate(one.at, scope)
         const owner = oneOf(of)
+        // `$how = isLate() ? 'queue' : 'run'; $this->$how($job)`
+        const isThing = owner.is === 'instance' || (owner.is === 'object' && owner.type !== undefined)
+        if (at.is === 'either' && isThing && scope.module.language === 'php')
+          return eitherOf(at.of.map((one) => this.tracer.member(of, textOf(one) ?? '', scope.module)))
         const name = textOf(at) ?? (owner.is === 'object' && owner.keys ? keyOf(at) : undefined)
         if (owner.is === 'list') {
           const place = owner.open && !owner.items[Number(name)] ? 0 : Number(name)
@@ -681,7 +685,16 @@ export class Expressions {
       if (value.is === 'object') return this.#object(value, scope, each)
       if (value.is === 'list' && value.items.length === 0 && !value.type)
         return { is: 'list', items: [], isEmpty: true }
-      return saysUndefined(value, scope) ? unset : this.evaluate(value, scope)
+      const found = saysUndefined(value, scope) ? unset : this.evaluate(value, scope)
+      // `{'data': data if data is not None else []}`
+      const isNone =
+        value.is === 'choice' &&
+        found.is === 'list' &&
+        found.items.length === 0 &&
+        !found.open &&
+        value.when !== undefined &&
+        this.tracer.holds(value.when, scope) !== undefined
+      return isNone ? { ...found, isEmpty: true } : found
     }
     // `Routes{{"GET", "/users"}}`, where `Routes` is a name for a list.
     // `gin.HandlersChain{guard}`: a struct literal of a package would name its fields, so this is a list, too.

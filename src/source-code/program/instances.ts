@@ -2,6 +2,7 @@ import { type FunctionCode, named, type Type, type TypeCode } from '../code'
 import { basicSchema, heldBy, wrappedBy } from './holding'
 import { fieldsIn } from './meanings'
 import type { Tracing } from './natives'
+import { isAsIs } from './shape'
 import { isVague } from './vague'
 import {
   allOf,
@@ -88,6 +89,7 @@ export class Instances {
 
   /** A value that is said to be of a type: whichever of both tells more. */
   typed(value: Value | undefined, typed: Typed): Value {
+    if (value && isAsIs(value)) return value
     if (value?.is === 'either' && typed.type.is === 'tuple') {
       return eitherOf(value.of.map((one) => this.typed(one, typed)))
     }
@@ -118,8 +120,14 @@ export class Instances {
     }
     // A result and its error, each of a type of its own.
     if (one.is === 'list' && typed.type.is === 'tuple' && one.items.length === typed.type.of.length) {
-      return list(typed.type.of.map((type, index) => this.typed(one.items[index], { ...typed, type })))
+      return this.#tuple(
+        typed.type,
+        typed.type.of.map((type, index) => this.typed(one.items[index], { ...typed, type })),
+      )
     }
+    // `async Task<(List<Car> cars, int total)> Find()`
+    const held = one.is === 'list' && typed.type.is === 'named' ? typed.type.of[0] : undefined
+    if (held?.is === 'tuple' && held.names) return this.typed(one, { ...typed, type: held })
     const isVagueList =
       one.is === 'list' && !one.items.some((item) => /^(?:object|instance)$/.test(oneOf(item).is))
     if (isVagueList && typed.module.language === 'go' && typed.type.is === 'list') {
@@ -127,7 +135,12 @@ export class Instances {
       if (parts.length > 0) return list(parts)
     }
     const isFilled = !(one.is === 'list' && one.items.length === 0) && !isOpenType(one, typed)
-    if (value && isKnown(value) && isFilled && one.is !== 'instance' && one.is !== 'shaped') {
+    // `const movie: Movie = await client.get(address)`: what came of several packages' functions says nothing itself.
+    const isForeign =
+      value?.is === 'either' &&
+      typed.module.language === 'javascript' &&
+      value.of.every((part) => isNothing(part) || (part.is === 'outside' && part.data === undefined))
+    if (value && isKnown(value) && isFilled && !isForeign && one.is !== 'instance' && one.is !== 'shaped') {
       // `{} as Store`: the program fills it elsewhere, so it can do what an instance of that package's type does.
       const isEmpty = one.is === 'object' && one.members.size === 0 && !one.open && !one.like && !one.each
       const thing = isEmpty && typed.module.language === 'javascript' ? this.of(typed) : undefined
@@ -287,6 +300,12 @@ export class Instances {
     return /^(?:function|outside)$/.test(maker.is) ? this.tracer.call(maker, [], typed.module) : undefined
   }
 
+  #tuple({ names = [] }: Extract<Type, { is: 'tuple' }>, items: Value[]): Value {
+    const made = list(items)
+    for (const [at, name] of names.entries()) if (name) this.tracer.put(made, name, items[at])
+    return made
+  }
+
   /** Something of a type of which nothing else is known. */
   of(typed: Typed, depth = 0): Value {
     if (depth > 20) return unknown
@@ -337,7 +356,11 @@ export class Instances {
       const isPlain = plain?.is === 'foreign' && basicSchema(plain.name, typed.module.language) !== undefined
       return isPlain ? { is: 'instance', typed: meaning.typed } : inner
     }
-    if (type.is === 'tuple') return list(type.of.map((one) => this.of(part(one), depth + 1)))
+    if (type.is === 'tuple')
+      return this.#tuple(
+        type,
+        type.of.map((one) => this.of(part(one), depth + 1)),
+      )
     if (type.is === 'of-value') return this.tracer.evaluate(type.value, typed.module.scope)
     return isVague(type) ? unknown : { is: 'instance', typed: meaning.typed }
   }
@@ -356,7 +379,10 @@ const isAnyValue = (value: Value | undefined): boolean =>
 
 /** `T load(Class<T> type)` gives something of which its caller knows more. */
 const isOpenType = (value: Value, { module }: Typed): boolean =>
-  value.is === 'outside' && module.language === 'java' && !value.data && parameter.test(value.path)
+  value.is === 'outside' &&
+  /^java(?:script)?$/.test(module.language) &&
+  !value.data &&
+  parameter.test(value.path)
 
 /** `Map<String, String> headers` has all that came, and says nothing of which the code looks for. */
 const allInJava = /Map$/

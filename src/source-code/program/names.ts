@@ -476,8 +476,12 @@ export class Names {
     const crate = path.slice(0, path.lastIndexOf('src/') + 4)
     for (const owner of [type, 'T']) {
       for (const other of this.program.defining('rust', owner)) {
-        const code = other.path.startsWith(crate) ? other.methods.get(`${owner}.${name}`) : undefined
-        if (code) return { is: 'function', code, scope: other.scope }
+        if (!other.path.startsWith(crate)) continue
+        // `mod written { impl Serialize for Id { … } }` stands in the same file.
+        for (const one of [other, ...other.inner.values()]) {
+          const code = one.methods.get(`${owner}.${name}`)
+          if (code) return { is: 'function', code, scope: one.scope }
+        }
       }
     }
     // Default methods are defined in the trait.

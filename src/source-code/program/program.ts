@@ -46,6 +46,9 @@ const builtOn: Partial<Record<LanguageId, RegExp>> = {
   go: /^func \(\w+ \*?\w+(?:\[\w+\])?\) (\w+)\(/gm,
 }
 
+/** Some programs keep changed parts of a framework beside their own: these still do what is known of them. */
+const isOfFramework = /^namespace (?:Illuminate|Symfony)\\/m
+
 /** The files of a project. Each is read when something in it is asked for. */
 export class Program {
   readonly #modules = new Map<string, Module | undefined>()
@@ -102,7 +105,7 @@ export class Program {
   /** Notes which names a text defines, without reading it as a whole. */
   index(path: string, source: string): void {
     const language = languageOf(path)?.id
-    if (!language) return
+    if (!language || (language === 'php' && isOfFramework.test(source.slice(0, 2000)))) return
     for (const [, name, other] of source.matchAll(definitions[language] ?? /(?!)/g))
       this.#note(`${language} ${name ?? other}`, path)
     for (const [, name = ''] of language === 'javascript' ? globalTypes(path, source) : [])

@@ -36,6 +36,14 @@ export const components = new Noted<Components>()
 
 export const shapeValue = (path: string, shape: Shape): Outside => outside(path, { data: shape })
 
+const exact = new WeakSet<Value>()
+/** What was made of a value says more than the type that it is cast to. */
+export const asIs = (value: Value): Value => {
+  exact.add(value)
+  return value
+}
+export const isAsIs = (value: Value): boolean => exact.has(value)
+
 /** The schema of an object whose members are shapes. */
 export function objectShape(members: ReadonlyMap<string, Value>): JsonObject {
   const all = [...members].map(([name, value]) => [name, Shape.in(value)] as const)

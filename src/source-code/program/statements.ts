@@ -23,10 +23,11 @@ import { hasOwnNames, type Members } from './members'
 import type { Names } from './names'
 import { type Parted, partedBy } from './parted'
 import { addsTo, partlyKnown } from './partly-known'
-import { maybeThere } from './shape'
+import { maybeThere, Shape } from './shape'
 import { storedIn } from './stored'
 import {
   allOf,
+  atLeastNothing,
   constant,
   eitherOf,
   errorFound,
@@ -332,10 +333,9 @@ export class Statements {
     if (scope.module.language === 'go' && this.tracer.contract.isAnswering && asksIfBegun(test)) return false
     const isThere = scope.module.language === 'php' ? this.#isHandedOver(test, scope) : undefined
     if (isThere !== undefined) return isThere
-    // `if view is not None`, where it is a function or a class
     if (scope.module.language === 'python' && test.is === 'same' && isNull(test.right)) {
-      const { is } = this.tracer.evaluate(test.left, scope)
-      if (is === 'function' || is === 'type') return test.not === true
+      const isNone = this.#isNone(test.left, scope)
+      if (isNone !== undefined) return isNone !== (test.not === true)
     }
     const value = this.tracer.evaluate(test, scope)
     const one = oneOf(value)
@@ -362,6 +362,17 @@ export class Statements {
     if (this.tracer.isEmpty(test, scope)) return false
     const isChoice = value.is === 'constant' && typeof value.value === 'boolean'
     return isChoice && this.tracer.isSettled(test, scope) ? value.value === true : undefined
+  }
+
+  /** `data if data is not None else []`, where a helper was handed something, or nothing */
+  #isNone(one: Expression, scope: Scope): boolean | undefined {
+    const value = this.tracer.evaluate(one, scope)
+    if (value.is === 'function' || value.is === 'type') return false
+    if (!this.tracer.isSettled(one, scope)) return undefined
+    if (value.is === 'constant') return value.value === null
+    return value.is === 'list' || value.is === 'text' || (value.is === 'object' && !value.type && !value.like)
+      ? false
+      : undefined
   }
 
   /** `if (! empty($errors))`, `$meta ? … : …`: a helper of PHP looks for what its caller has handed over. */
@@ -819,6 +830,12 @@ export class Statements {
     const isScript = scope.module.language === 'javascript'
     if (isOwnPart && isScript && this.#ownDoubts === 0 && !owner.input.members.has(name))
       owner.input.written.set(name, value)
+    // `data = order_schema.dump(order); data['notes'] = notes`
+    const written = isPython && to.is === 'item' && to.at.is === 'text' ? Shape.in(owner)?.schema : undefined
+    if (written && name && this.#isOfAnswer(scope)) {
+      this.#replace(to.of, this.#rowWith({ is: 'shaped', schema: written }, name, value, scope), scope)
+      return
+    }
     if (owner.is === 'object') {
       if (name !== undefined && textOf(at) === undefined) {
         owner.keys ??= new Map()
@@ -859,7 +876,8 @@ export class Statements {
     } else if (
       name &&
       (isPython ? /^shaped$/ : /^(?:shaped|instance)$/).test(owner.is) &&
-      this.#isOfAnswer(scope)
+      // `$shown = $order->toArray(); $shown['total'] = 3;`
+      (this.#isOfAnswer(scope) || (to.is === 'item' && scope.module.language === 'php'))
     ) {
       // `for (const name in row) row[name] = Number(row[name])` says nothing of a single one.
       if (to.is === 'member' || to.at.is === 'text')
@@ -916,7 +934,8 @@ function keepNames(tracer: Following, scope: Scope, inner: readonly Scope[], isA
     const all = [...(isPast || !before ? [] : [before]), ...found]
     const value = eitherOf(all)
     // `if found is None: found = {}`: of what was found before, nothing is known.
-    const isOpen = !all.every(isKnown) && isKnown(value) && allOf(value).every(isPlaceholder)
+    const isTold = (one: Value) => isKnown(one) && one !== atLeastNothing
+    const isOpen = !all.every(isTold) && isKnown(value) && allOf(value).every(isPlaceholder)
     const kept = isOpen && tracer.contract.isAnswering ? { ...value } : value
     if (kept !== value) partlyKnown(tracer).add(kept)
     scope.names.set(name, kept)

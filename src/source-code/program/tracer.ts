@@ -487,7 +487,7 @@ export class Tracer implements Following {
   }
 
   invoke(to: Value, call: Call): Value {
-    return this.#calls.invoke(to, call)
+    return this.#calls.invoke(call.module.language === 'php' ? this.#named(oneOf(to), call.module) : to, call)
   }
 
   bind(to: Pattern, value: Value, scope: Scope, set: (name: string, value: Value) => void): void {
@@ -500,6 +500,13 @@ export class Tracer implements Following {
 
   call(to: Value, args: Value[], module: Module): Value {
     return this.invoke(to, this.callOf(args, module))
+  }
+
+  /** `array_map('trim', $names)`, `$orders->map([$this, 'show'])`: in PHP, functions are handed on by their names. */
+  #named(to: Value, module: Module): Value {
+    if (to.is === 'text' && /^\w+$/.test(to.text)) return outside(to.text)
+    const [thing, name] = to.is === 'list' && to.items.length === 2 ? to.items : []
+    return thing && name?.is === 'text' ? this.member(thing, name.text, module) : to
   }
 
   put(owner: Value, name: string, value: Value | undefined): void {

@@ -77,7 +77,13 @@ export class Contracts {
   #follow(found: FoundRoute, form: PathForm): Contract[] {
     const { route } = found
     const follow = (method: string) => this.#followAs(method, found, form)
-    if (route.method !== '*') return [follow(route.method)]
+    if (route.method !== '*') {
+      const only = follow(route.method)
+      // `export const POST = () => notAllowed()`
+      const isRefused =
+        only.replies.length > 0 && !only.isUnfinished && only.replies.every(({ status }) => status === '405')
+      return isRefused ? [] : [only]
+    }
     const first = follow('GET')
     // A route that only answers 404 is none: `app.all('/admin/*', notFound)`. But one that reads a body answers other
     // methods, and one with branches may answer something else, unless it is a catch-all.

@@ -18,7 +18,7 @@ import { anyOf, type Schemas } from '../types/schemas'
 
 /** Every request has these, or a proxy adds them; they say nothing of one operation. */
 const usualHeaders =
-  /^(?:authorization|content-type|content-length|accept|accept-.*|user-agent|host|cookie|origin|referer|connection|(?:http_)?x[-_]forwarded[-_].*|x-real-ip|(?:cf|do)-connecting-ip|(?:true|x|fastly|x-cluster)-client-ip|cf-(?:ipcountry|ray)|sec-.*|access-control-request-.*|get|has|(?:wl-)?proxy-client-ip|http_client_ip)$/i
+  /^(?:authorization|content-type|content-length|accept|accept-.*|user-agent|host|cookie|origin|referer|connection|(?:http_)?x[-_]forwarded[-_].*|x-real-ip|(?:cf|do)-connecting-ip|(?:true|x|fastly|x-cluster)-client-ip|cf-(?:ipcountry|ray)|sec-.*|access-control-request-.*|get|has|(?:wl-)?proxy-client-ip|http_client_ip|remote_addr)$/i
 
 /** What the code says of one operation, and which parts of it the code does not say. */
 export function operationOf(
@@ -251,6 +251,10 @@ function responsesOf(contract: Contract, schemas: Schemas, note: Note): ScanResp
     (isNone ? /^(?:410|501)$/ : /^[123d]/).test(status) && !replies.every(({ isOfError }) => isOfError)
   note('response-unknown', ![...byStatus].some(isAnswer))
   if (byStatus.size === 0) return [{ ...untoldResponse }]
+  // Beside an answer with a status of its own, the rest are mostly errors: `c.JSON(err.Code, body)`
+  const isFine = [...byStatus].some(
+    ([status, replies]) => status.startsWith('2') && replies.some(({ value }) => value),
+  )
   return [...byStatus]
     .sort(([one], [other]) => (one < other ? -1 : 1))
     .map(([statusCode, replies]) => {
@@ -258,8 +262,10 @@ function responsesOf(contract: Contract, schemas: Schemas, note: Note): ScanResp
       const isOther = statusCode === 'default' && byStatus.size > 1
       const isError =
         /^[45]/.test(statusCode) ||
-        (isOther && replies.every(({ value, isOfError }) => isOfError || value?.is === 'object'))
-      const content = contentOf(replies, schemas, isError ? () => {} : note)
+        (isOther && (isFine || replies.every(({ value, isOfError }) => isOfError || value?.is === 'object')))
+      // These have no body, whatever the code hands over.
+      const isBare = /^(?:204|205|304)$/.test(statusCode)
+      const content = isBare ? [] : contentOf(replies, schemas, isError ? () => {} : note)
       const description = replies.find((one) => one.description)?.description ?? phraseOf(statusCode)
       return { statusCode, description, ...(content.length > 0 && { content }) }
     })

@@ -910,7 +910,8 @@ class Prices(APIView):
 urlpatterns = [path("prices", Prices.as_view())]`,
   )
   const { project } = await scanProject(root, () => {})
-  expect(project.operations.map(({ gaps }) => gaps.includes('auth-unknown'))).toEqual([true])
+  const isPublic = ({ gaps, security }: ScanOperation) => !security && !gaps.includes('auth-unknown')
+  expect(project.operations.map(isPublic)).toEqual([false])
 })
 
 test('a way of signing in that refuses strangers closes what has no rules of its own', async () => {

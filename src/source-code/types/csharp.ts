@@ -63,6 +63,25 @@ function isIgnored(field: Field): boolean {
   return ignores !== undefined && (when?.is !== 'member' || when.name === 'Always')
 }
 
+/** What a page offers in a list. */
+const choice: JsonObject = {
+  type: 'object',
+  properties: {
+    text: string,
+    value: string,
+    selected: boolean,
+    disabled: boolean,
+    group: { type: 'object', properties: { name: string, disabled: boolean } },
+  },
+}
+
+/** One change of a JSON Patch. */
+const patch: JsonObject = {
+  type: 'object',
+  properties: { op: string, path: string, from: string, value: someObject },
+  required: ['op', 'path'],
+}
+
 export const csharpTypes: TypeRules = {
   basics: {
     ...each('string String char', string),
@@ -84,6 +103,9 @@ export const csharpTypes: TypeRules = {
     Uri: format('uri'),
     ...each('IFormFile Stream', binary),
     ...each('JsonObject ExpandoObject', anyObject),
+    SelectListItem: choice,
+    JsonPatchDocument: { type: 'array', items: patch },
+    ...each('SelectList MultiSelectList', { type: 'array', items: choice }),
     ...each('object JsonElement JsonDocument JsonNode', someObject),
   },
   choices: { DayOfWeek: 'Sunday Monday Tuesday Wednesday Thursday Friday Saturday'.split(' ') },

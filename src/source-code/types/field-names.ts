@@ -9,6 +9,9 @@ const ofTexts =
 const ofFlags =
   /^(?:is|has|should|can|with|use|enable|disable|allow|include|show|hide)(?=[A-Z_]).*$|^(?:\w+(?:[Ee]nabled|[Dd]isabled)|remember(?:Me)?|force|enabled|disabled)$/
 
+export const typeByName = (name: string): JsonObject | undefined =>
+  ofTexts.test(name) ? string : ofFlags.test(name) ? boolean : undefined
+
 /** The schema of a body whose fields without a known type have the one that their name says. */
 export function namedFields(schema: JsonObject): JsonObject {
   const { properties } = schema
@@ -16,8 +19,7 @@ export function namedFields(schema: JsonObject): JsonObject {
   const told = Object.entries(properties).map(([name, one]): [string, unknown] => {
     const field = recordOf(one)
     if (!isEmpty(field) || isAnything(field)) return [name, namedFields(field)]
-    const type = ofTexts.test(name) ? string : ofFlags.test(name) ? boolean : {}
-    return [name, { ...field, ...type }]
+    return [name, { ...field, ...typeByName(name) }]
   })
   return { ...schema, properties: Object.fromEntries(told) }
 }

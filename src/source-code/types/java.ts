@@ -129,6 +129,11 @@ export const javaTypes: TypeRules = {
     ...each('URI URL', format('uri')),
     ...each('JsonNode ObjectNode', anyObject),
     ...each('RepresentationModel ResourceSupport', linked),
+    // What Spring Security has of its kind holds that.
+    ...each('GrantedAuthority SimpleGrantedAuthority', {
+      type: 'object',
+      properties: { authority: string },
+    }),
     PanacheEntity: { type: 'object', properties: { id: int64 } },
   },
   wraps: javaPages,

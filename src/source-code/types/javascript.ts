@@ -1,7 +1,9 @@
 import type { JsonObject } from '../../base/record'
 import type { Expression, Mark } from '../code'
+import { isVague } from '../program/vague'
 import {
   anyObject,
+  anything,
   argumentOf,
   binary,
   boolean,
@@ -109,10 +111,13 @@ export const javascriptTypes: TypeRules = {
     // Queries leave out such a column unless they select it by name.
     if (says(column, 'select', false)) return undefined
     const isNullable = says(column, 'nullable', true)
+    // `@Column({ type: 'jsonb' }) settings: any`
+    const isData = /"(?:simple-)?jsonb?"/.test(JSON.stringify(markOf(field, 'Column')?.args ?? ''))
     const isOptional = field.optional && !isNullable
     return {
       name: field.name,
       isNullable,
+      ...(isData && field.type && isVague(field.type) && { instead: anything }),
       required: !(isOptional || optional || isApart || saysNot || (field.value && owner.sort === 'class')),
       schema: {
         ...described(field.doc),

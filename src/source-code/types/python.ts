@@ -57,6 +57,10 @@ export const hasDefault = (value: Expression | undefined): boolean => {
     : value.args.some(({ name }) => name === 'default_factory')
 }
 
+/** `uuid: NotRequired[str]` */
+const isLeftOut = /(?:^|\.)NotRequired$/
+const nameOf = (type: Type): string => (type.is === 'named' ? type.name : '')
+
 const calledIn = (type: Type | undefined): Extract<Expression, { is: 'call' }> | undefined => {
   const rest = type?.is === 'named' && type.name === 'Annotated' ? type.of.slice(1) : []
   for (const one of rest) if (one.is === 'of-value' && one.value.is === 'call') return one.value
@@ -108,7 +112,7 @@ export const pythonTypes: TypeRules = {
   },
   holds: {
     ...each(
-      'Annotated Awaitable Coroutine Final ClassVar sqlalchemy.orm.Mapped Mapped typing.Annotated typing_extensions.Annotated RootModel pydantic.RootModel',
+      'Annotated Awaitable Coroutine Final ClassVar sqlalchemy.orm.Mapped Mapped typing.Annotated typing_extensions.Annotated RootModel pydantic.RootModel NotRequired typing.NotRequired typing_extensions.NotRequired Required typing.Required ReadOnly typing.ReadOnly',
       'itself',
     ),
     ...each(
@@ -145,7 +149,7 @@ export const pythonTypes: TypeRules = {
     return {
       name: typeof alias === 'string' ? alias : field.name,
       // `Annotated[str | None, Field(default=None)]`
-      required: !hasDefault(field.value ?? said),
+      required: !hasDefault(field.value ?? said) && !isLeftOut.test(nameOf(field.type)),
       schema: {
         ...described(field.doc),
         ...(usual !== undefined && usual !== null && { default: usual }),

@@ -136,6 +136,15 @@ export class Schemas {
     return recordOf(items ?? additionalProperties)
   }
 
+  /** `kind: Kind.Car` */
+  #choiceNamed(typed: Typed): string | number | undefined {
+    const [, of, name] = (typed.type.is === 'named' && /^(\w+)\.(\w+)$/.exec(typed.type.name)) || []
+    const meaning = of ? this.tracer.meanings.of({ ...typed, type: named(of) }) : undefined
+    if (meaning?.is !== 'defined' || meaning.code.sort !== 'enum') return undefined
+    const field = meaning.code.fields.find((one) => one.name === name)
+    return field && typeRules[meaning.module.language].choice(field, meaning.code, this.habits)
+  }
+
   #foreign(meaning: Extract<Meaning, { is: 'foreign' }>, typed: Typed, depth: number): JsonObject {
     const { language } = typed.module
     const held = heldBy(meaning, language)
@@ -149,6 +158,8 @@ export class Schemas {
       return this.named(name + nameOfSchema(inner), wrap(inner))
     }
     if (!held) {
+      const chosen = language === 'javascript' ? this.#choiceNamed(typed) : undefined
+      if (chosen !== undefined) return { const: chosen }
       const names = typeRules[language].choices?.[name]
       const spelling = this.habits.choices
       if (names && spelling === undefined) return { type: 'integer', enum: [...names.keys()] }
@@ -615,6 +626,8 @@ export class Schemas {
       case 'shaped':
         return { ...value.schema }
       case 'instance':
+        // A function of Rust that gives a `Value` has written something into it that wasn't found.
+        if (depth > 0 && givesAnyJson(value.typed)) return {}
         return this.ofType(value.typed, depth + 1)
       case 'type':
         return (
@@ -710,8 +723,9 @@ export class Schemas {
         // What a struct of Go was made without is null, or isn't written at all; a package's struct is neither.
         if (!member && module?.language === 'go' && !value.open && !this.#isOfPackage(value.type!, name))
           return [[name, listOf(said.required).includes(name) ? { type: 'null' } : undefined]]
-        // Members of a Java object that were never set are null.
-        if (!member && module?.language === 'java' && !value.open && isEmpty(recordOf(said.properties)[name]))
+        // Members of an object that were never set are null.
+        const hasNulls = module?.language === 'java' || module?.language === 'csharp'
+        if (!member && hasNulls && !value.open && isEmpty(recordOf(said.properties)[name]))
           return [[name, { type: 'null' }]]
         const schema = member && this.ofValue(member[1], depth + 1)
         return schema && !isEmpty(schema) ? [[name, schema]] : []
@@ -1005,3 +1019,6 @@ function joined(schemas: readonly JsonObject[]): JsonObject {
     required,
   )
 }
+
+const givesAnyJson = ({ type, module }: Typed): boolean =>
+  module.language === 'rust' && type.is === 'named' && /^(?:(?:serde_json|json)::)?Value$/.test(type.name)

@@ -72,6 +72,7 @@ test('values keep their digits, and times that know no zone get none', () => {
     '2024-02-29',
     '12:30:00.500',
   ])
+  expect(withoutZone(time, 'DateTimeOffset')).toBe(time)
 })
 
 const login = {

@@ -42,13 +42,16 @@ export function result(name: string, value: string): Buffer {
 /** Answers one packet after the other, and remembers their kinds and what they said. */
 export async function serverOf(answers: Buffer[]) {
   const packets: Buffer[] = []
+  let hangUp = () => {}
   const server = createServer((socket) => {
+    hangUp = () => socket.resetAndDestroy()
     socket.on('error', () => {})
     socket.on('data', (data) => {
       packets.push(data)
-      socket.write(answers[packets.length - 1]!)
+      const answer = answers[packets.length - 1]
+      if (answer) socket.write(answer)
     })
   })
   const [host, port] = (await listen(server as never)).split(':')
-  return { packets, address: { host: host!, port: Number(port) } }
+  return { packets, address: { host: host!, port: Number(port) }, hangUp: () => hangUp() }
 }

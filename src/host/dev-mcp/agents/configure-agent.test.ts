@@ -1,10 +1,13 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { AgentServer } from '../../../bridge/agent-servers'
+import { writeWhole } from '../../write-whole'
 import type { Agent } from './agents'
 import { configureAgent, servedTo } from './configure-agent'
+
+vi.mock('../../write-whole', { spy: true })
 
 function agentWith(text: string | null, name = 'mcp.json', keys = ['mcpServers', 'korrindal-dev']): Agent {
   const folder = mkdtempSync(join(tmpdir(), 'agent-'))
@@ -78,23 +81,20 @@ test('a table of a TOML file comes and goes, however it is written', async () =>
   expect(textOf(agent)).toContain('url = "http://x"')
   expect(textOf(agent)).not.toContain('"node"')
 
-  const mixed = `[mcp_servers]\na.command = "x"\nkorrindal-dev.command = "old"\n\n[mcp_servers."korrindal-dev".env] # ours\nX = "1"\n\n[z]\ny = 1 # z\n`
+  const mixed = `[mcp_servers]\na.command = "x"\nkorrindal-dev.command = "old"\n\n[mcp_servers."korrindal-dev".env] # ours\nX = "1"\n\n[mcp_servers.korrindal-devil]\ny = 1 # z\n`
   writeFileSync(agent.path, mixed)
   await configureAgent(agent, undefined)
-  expect(textOf(agent)).toBe('[mcp_servers]\na.command = "x"\n\n\n[z]\ny = 1 # z\n')
+  expect(textOf(agent)).toBe('[mcp_servers]\na.command = "x"\n\n\n[mcp_servers.korrindal-devil]\ny = 1 # z\n')
 })
 
 test('what an agent writes into its file at the same moment stays', async () => {
   const theirs = '{ "theme": "dark" }'
   const agent = agentWith('{}')
-  const meanwhile: AgentServer = {
-    command: 'node',
-    get args() {
-      writeFileSync(agent.path, theirs)
-      return ['a']
-    },
-  }
-  await expect(configureAgent(agent, meanwhile)).rejects.toThrow('changed at the same moment')
+  vi.mocked(writeWhole).mockImplementationOnce((...order) => {
+    writeFileSync(agent.path, theirs)
+    return writeWhole(...order)
+  })
+  await expect(configureAgent(agent, server)).rejects.toThrow('changed at the same moment')
   expect(textOf(agent)).toBe(theirs)
   await configureAgent(agent, server)
   expect(textOf(agent)).toContain('dark')

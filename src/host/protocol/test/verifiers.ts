@@ -60,13 +60,13 @@ export const query =
   ({ url }) =>
     new URLSearchParams(url.split('?')[1]).get(name) === value
 
-/** RFC 7616. */
+/** RFC 7616. The server would like another algorithm better. */
 export const digest =
-  (algorithm: 'MD5' | 'SHA-256', username: string, password: string): Verifier =>
+  (algorithm: 'MD5' | 'SHA-256', username: string, password: string, better = 'SHA-1'): Verifier =>
   ({ method, url, authorization }) => {
     const choice = (name: string, nonce: string) =>
       `Digest realm="pets", qop="auth-int, auth", nonce="${nonce}", opaque="xyz", algorithm=${name}`
-    const challenge = `Basic realm="a", ${choice('SHA-1', 'no')}, ${choice(algorithm, 'abc')}, Basic realm="b"`
+    const challenge = `Basic realm="a", ${choice(better, 'no')}, ${choice(algorithm, 'abc')}, Basic realm="b"`
     if (!authorization.startsWith('Digest ')) return challenge
     const { nonce, nc, cnonce, response, opaque, uri, username: user } = fieldsOf(authorization)
     const digestOf = (text: string) => hash(algorithm.replace('-', ''), text)

@@ -85,18 +85,21 @@ test('a call that is never answered ends in time, and its server hears of it; th
   const server = createServer(async (request, response) => {
     if (request.method !== 'POST') return response.writeHead(405).end()
     const { id, method, params } = JSON.parse(await text(request))
-    heard.push([method, params?.requestId].filter(Boolean).join(' '))
-    if (id === undefined) return response.writeHead(202).end()
+    if (method) heard.push([method, params?.requestId].filter(Boolean).join(' '))
+    if (id === undefined || !method) return response.writeHead(202).end()
     if (method === 'slow') return
     const greeting = {
       protocolVersion: params?.protocolVersion,
       capabilities: {},
       serverInfo: { name: 'S', version: '1' },
     }
-    response.setHeader('Content-Type', 'application/json')
-    response.end(
-      JSON.stringify({ jsonrpc: '2.0', id, result: method === 'initialize' ? greeting : { fine: true } }),
-    )
+    response.setHeader('Content-Type', 'text/event-stream')
+    const say = (message: object) =>
+      response.write(`data: ${JSON.stringify({ jsonrpc: '2.0', id, ...message })}\n\n`)
+    // It asks something itself, and counts its questions as we do ours.
+    if (method === 'quick') say({ method: 'roots/list' })
+    say({ result: method === 'initialize' ? greeting : { fine: true } })
+    response.end()
   })
   await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening))
   onTestFinished(() => {

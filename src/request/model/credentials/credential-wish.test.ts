@@ -72,6 +72,12 @@ test.each<[string, Partial<Leaving>, asked: string]>([
   )
 })
 
+test('a secret of others is known at the end of a long text, too', async () => {
+  const text = `${' '.repeat(300_000)}a-live-key-of-github`
+  const wish = await credentialWish({ url: 'https://api.example.org/x', header: [], text }, home)
+  expect(wish?.foreign).toEqual([{ id: 'g', name: 'githubToken' }])
+})
+
 test.each([
   ['https://api.shop.co.uk', 'https://staging.shop.co.uk', true],
   ['https://api.shop.co.uk', 'https://evil.co.uk', false],
@@ -89,7 +95,9 @@ test.each([
 )
 
 test('a document names the servers of all its parts, of its protocols, and those that give out tokens', () => {
-  const flows = { clientCredentials: { tokenUrl: 'https://login.test/token' } }
+  const flows = {
+    clientCredentials: { tokenUrl: 'https://login.test/token', refreshUrl: 'https://renew.test' },
+  }
   const document = {
     openapi: '3.1.0',
     servers: [{ url: 'https://{region}.shop.test/v1', variables: { region: { default: 'eu' } } }],
@@ -106,5 +114,6 @@ test('a document names the servers of all its parts, of its protocols, and those
     'https://live.test',
     'https://rpc.test:50051',
     'https://login.test',
+    'https://renew.test',
   ])
 })

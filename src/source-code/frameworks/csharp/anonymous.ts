@@ -1,7 +1,8 @@
+import type { Parameter } from '../../code'
 import type { Guard, SignIn } from '../../program/contract'
 import type { Located } from '../../program/values'
 import { End } from '../../sign-in/anonymous/ends'
-import { judgeHandler } from '../../sign-in/anonymous/judge'
+import { judgeHandler, judgeMiddleware } from '../../sign-in/anonymous/judge'
 import { not } from '../../sign-in/anonymous/operators'
 import {
   decided,
@@ -38,6 +39,7 @@ function valuesOf(way: Way, place: 'header' | 'cookie' | 'query'): Thing {
   return objectOf(
     {
       ...natives('TryGetValue ContainsKey', asked),
+      Keys: objectOf(natives('Contains', asked)),
       ...natives('Get GetCommaSeparatedValues', ([name]) => find(textIn(name))),
     },
     find,
@@ -95,8 +97,12 @@ function contextOf(way: Way): Context {
 /** `401`, `StatusCodes.Status401Unauthorized`, `HttpStatusCode.Unauthorized` */
 function statusIn(one: Thing | undefined): string | undefined {
   if (one?.is === 'plain') return /^[1-5]\d\d$/.exec(String(one.value))?.[0]
-  const path = one?.is === 'started' && one.value.is === 'outside' ? lastOf(one.value.path) : ''
-  return /^Status(\d{3})/.exec(path)?.[1] ?? (path ? statusNamed(path) : undefined)
+  return one?.is === 'started' && one.value.is === 'outside' ? statusAt(one.value.path) : undefined
+}
+
+const statusAt = (path: string): string | undefined => {
+  const name = lastOf(path)
+  return name === 'OK' ? '200' : (/^Status(\d{3})/.exec(name)?.[1] ?? statusNamed(name))
 }
 
 const answerOf = (status: string | undefined): Thing => objectOf({ status: status ? plain(status) : unknown })
@@ -123,6 +129,9 @@ function answered(name: string, args: Given): Thing | undefined {
 function call(way: Way, { path, args, self }: ForeignCall): Thing | undefined {
   const [first = unknown] = args
   const name = lastOf(path)
+  if (name === 'Invoke' && self && self === nexts.get(way)) return way.call(self, [])
+  if (/^StartsWith/.test(name) && textIn(self) && textIn(first))
+    return plain(textIn(self)!.toLowerCase().startsWith(textIn(first)!.toLowerCase()))
   if (/^IsNullOr(?:Empty|WhiteSpace)$/.test(name)) return not(way, first)
   if (name === 'TryParse') return isMissing(first) ? decided(false) : unknown
   const isOfController = !self || /^(?:Typed)?Results\./.test(path)
@@ -137,8 +146,12 @@ function call(way: Way, { path, args, self }: ForeignCall): Thing | undefined {
   return /^(?:Can|Has|Is|May|Check|Allow)/.test(name) ? mayMiss : found
 }
 
+/** What comes behind middleware: `await _next(context)` */
+const nexts = new WeakMap<Way, Thing>()
+
 /** What controllers and services find of the request. */
 function handed(way: Way, name: string): Thing | undefined {
+  if (name === 'RequestDelegate') return nexts.get(way)
   if (name === 'User' || name === 'ClaimsPrincipal') return userOf(way)
   const context = contextOf(way)
   if (name === 'HttpContext') return context
@@ -151,10 +164,15 @@ const languageOf = (signIn: SignIn | undefined): Language => ({
   areFieldsFixed: true,
   call,
   make(_, { path, args }) {
+    if (path === 'PathString') return args[0]
     if (!path.endsWith('Result')) return undefined
     return path.startsWith('StatusCode') ? answerOf(statusIn(args[0])) : answered(path, args)
   },
-  kept: (way, path) => handed(way, lastOf(path)),
+  kept(way, path) {
+    // `status == HttpStatusCode.OK`
+    const status = /^(?:HttpStatusCode|StatusCodes)\./.test(path) ? statusAt(path) : undefined
+    return status ? plain(Number(status)) : handed(way, lastOf(path))
+  },
   named: handed,
   session: () => signIn,
   user: () => (signIn ? [signIn] : undefined),
@@ -177,6 +195,40 @@ function handedTo(way: Way): Handed {
       return new End(status !== undefined && status >= '400' ? 'refused' : 'answered', status, given)
     },
   }
+}
+
+/** What middleware does with one: `if (!context.Request.Headers.ContainsKey("X-Key")) { context.Response.StatusCode = 401; return; }` */
+export function middlewareGuard({ tracer, contract, path }: Reading, runs: Located<'function'>): Guard {
+  const language = languageOf(undefined)
+  const ways = waysThrough(tracer, {
+    language,
+    handOver: (way) => {
+      const given = handedTo(way)
+      const request = contextOf(way).members.get('Request') as Of<'object'>
+      const reads = request.reads
+      request.reads = (name) => {
+        if (name !== 'Path') return reads?.(name)
+        way.seeRoute()
+        return plain(path)
+      }
+      return {
+        ...given,
+        args: (to, next) => {
+          nexts.set(way, next)
+          const isNext = ({ type }: Parameter) =>
+            type?.is === 'named' && /^(?:RequestDelegate|Func)$/.test(type.name)
+          const args = given.args(to, next)
+          return to.code.parameters.map((one, at) =>
+            isNext(one) || /^_?next$/.test(one.name) ? next : args[at]!,
+          )
+        },
+      }
+    },
+    asked: { method: contract.method, path },
+    functions: [runs],
+    hasHandler: false,
+  })
+  return judgeMiddleware(tracer, language, ways)
 }
 
 /** What a handler does with an anonymous request that reaches it. */

@@ -59,7 +59,10 @@ const statuses: Record<string, string> = {
   UnprocessableEntity: '422',
   Problem: '500',
   InternalServerError: '500',
-  ...each('Redirect LocalRedirect RedirectToAction RedirectToRoute RedirectToPage', '302'),
+  ...each(
+    'Redirect LocalRedirect RedirectToAction RedirectToRoute RedirectToPage RedirectResult LocalRedirectResult RedirectToActionResult RedirectToRouteResult RedirectToPageResult',
+    '302',
+  ),
   ...each(
     'RedirectPermanent LocalRedirectPermanent RedirectToActionPermanent RedirectToRoutePermanent RedirectToPagePermanent',
     '301',

@@ -7,6 +7,7 @@ import { signInIn } from '../../sign-in/sign-ins'
 import { callsIn } from '../../types/basics'
 import { methodOf } from '../marks'
 import { type Reading, Router, Routers } from '../routes'
+import { middlewareGuard } from './anonymous'
 import { OfProgram } from './aspnet-programs'
 
 // Middleware of a program's own that refuses anonymous requests.
@@ -97,8 +98,11 @@ export function noteMiddleware({ tracer, self, args, types }: Call): void {
   if (mayRefuse && !asksForMark.test(source)) now.all.push({ runs, source, where: now.where })
 }
 
-/** What each of them does with an anonymous request for this address. */
-export const middlewareGuards = (reading: Reading, isOpen: boolean): Guard[] =>
+/**
+ * What each of them does with an anonymous request for this address.
+ * @param isAsked whether the route itself asks for a sign-in: then those before it may only be there for some installations
+ */
+export const middlewareGuards = (reading: Reading, isOpen: boolean, isAsked: boolean): Guard[] =>
   added
     .around(reading.tracer, reading.route.module)
     .flatMap(({ all }) => all)
@@ -109,6 +113,9 @@ export const middlewareGuards = (reading: Reading, isOpen: boolean): Guard[] =>
       const isUnclear = tests.includes('unknown') || leavesToOthers.test(source)
       const outcome = isUnclear ? 'unknown' : outcomeAt(reading, runs, words)
       if (outcome === 'passed' || (outcome === 'unknown' && isOpen)) return { does: 'passes' }
+      const followed = outcome === 'unknown' && !isUnclear ? middlewareGuard(reading, runs) : undefined
+      if (followed?.does === 'passes' || (followed && !isAsked && followed.does !== 'unknown'))
+        return followed
       const by = signInIn(source)
       return { does: outcome === 'refused' ? 'asks' : 'unknown', ...(by && { by }) }
     })

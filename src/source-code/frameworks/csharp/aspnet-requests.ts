@@ -48,6 +48,12 @@ export const wholeRequests: { calls: NonNullable<Knowledge['calls']>; members: R
     ...methodsOf<Native>(['input'], {
       ...each('ReadToEnd ReadToEndAsync ToString FirstOrDefault', (({ self }) => self) as Native),
       ...each('TryGetValue ContainsKey', named),
+      // `request.Headers.Keys.Contains("X-Key")`
+      Keys: () => unknown,
+      'Keys.Contains': (call) => {
+        const keys = oneOf(call.self)
+        return named({ ...call, self: keys.is === 'outside' ? keys.self : undefined })
+      },
     }),
     ...each(
       'JsonSerializer.Deserialize JsonSerializer.DeserializeAsync JsonConvert.DeserializeObject',

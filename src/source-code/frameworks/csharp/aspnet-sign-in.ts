@@ -153,10 +153,11 @@ export function noteSignIn(
     if (!isAsked && !isClosed) return { does: isUnread ? 'unknown' : 'passes' }
     return isLenient(reading) ? { does: 'unknown' } : { does: 'asks', ...how() }
   }
-  const before = middlewareGuards(reading, isOpen).map((guard): Guard => {
+  const own = rule()
+  const before = middlewareGuards(reading, isOpen, own.does === 'asks').map((guard): Guard => {
     return { ...guard, ...(guard.does === 'asks' && !guard.by && how()) }
   })
-  contract.guards.push(...before, rule())
+  contract.guards.push(...before, own)
   if (isOpen) contract.guards.push(...filterGuards(tracer, route.module, marks))
 }
 
@@ -177,7 +178,9 @@ function wayFor(
   const schemes = marks.flatMap((mark) => schemeIn(tracer, module, mark))
   const own = around.find((one) => one.cookie || one.ways.length > 0)
   const other = strongest(own?.ways ?? [])
-  if (schemes.length > 0) return schemes.every((one) => /cookie/i.test(one)) ? own?.cookie : other
+  if (schemes.length > 0 && schemes.every((one) => /cookie/i.test(one))) return own?.cookie
+  if (schemes.some((one) => /jwt|bearer/i.test(one))) return other ?? signInBy('bearerAuth')
+  if (schemes.length > 0) return other
   const isByCookie = around.find((one) => one.isByCookie !== undefined)?.isByCookie
   if (own?.cookie && (isByCookie || !other)) return own.cookie
   return other ?? writtenSignIn(tracer)

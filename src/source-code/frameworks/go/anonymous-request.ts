@@ -385,6 +385,9 @@ function frameworkContext(way: Way, asked: Asked, name: string, kept: Kept): Of<
 
 const ofFramework = /"((?:gin|echo|iris)\.Context|fiber\.Ctx)"/
 
+/** Something of a type of the program's own, made for this request. */
+const isOwn = (one: Thing): boolean => one.is === 'object' && one.type !== undefined
+
 export function goRequest(way: Way, asked: Asked): Handed {
   const context: Of<'object'> = objectOf({
     Value: native(([key = unknown]) => find(way, key)),
@@ -417,15 +420,15 @@ export function goRequest(way: Way, asked: Asked): Handed {
     const own = handed.get(name) ?? frameworkContext(way, asked, name, kept)
     handed.set(name, own)
     way.requests.add(own)
-    return kept.carried?.[0] ?? own
+    return kept.carried?.find(isOwn) ?? own
   }
   way.requests.add(writer)
   return {
     request,
     args(to, next) {
       kept.next = native((handed) => {
-        // `next(&Context{Context: c})`
-        if (handed[0]?.is === 'object' && handed[0].type) kept.carried = handed
+        // `next(&Context{Context: c})`, `next(services, &Context{Context: c})`
+        if (handed.some(isOwn)) kept.carried = handed
         return way.call(next, [])
       })
       const given = to.code.parameters.map(

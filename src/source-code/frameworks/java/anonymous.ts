@@ -26,6 +26,7 @@ import { type Annotated, handlerOf, type Sight } from './annotations-sought'
 import { cookieIn, sourceWithNames } from './credentials'
 import { fits } from './path-patterns'
 import { settingNamed } from './settings'
+import { sessionCookie } from './sign-in'
 
 // An anonymous request as servlets, Spring and JAX-RS hand it to filters and interceptors, and what packages of Java do
 // with it.
@@ -83,9 +84,10 @@ function requestOf(way: Way, { method, path, below, annotated }: Target, sight: 
     return said === undefined || showsWho.test(said) ? way.look('header', said ?? '') : unknown
   }
   const user = () => way.look('user', '')
+  const ofSession = () => way.look('cookie', sessionCookie(way.tracer, way.module.path))
   const session = objectOf({
     ...natives('getAttribute getValue', ([name]) =>
-      showsWho.test(textIn(name) ?? 'user') ? way.look('session', textIn(name) ?? '') : unknown,
+      showsWho.test(textIn(name) ?? 'user') ? ofSession() : unknown,
     ),
     '...': unknown,
   })
@@ -112,9 +114,7 @@ function requestOf(way: Way, { method, path, below, annotated }: Target, sight: 
     ),
     getCookies: native(() => cookieSought(way)),
     // `getSession(false)` gives none where there isn't one.
-    getSession: native(([makes]) =>
-      makes?.is === 'plain' && !makes.value ? way.look('session', '') : session,
-    ),
+    getSession: native(([makes]) => (makes?.is === 'plain' && !makes.value ? ofSession() : session)),
     ...natives('getAttribute getProperty', ([name]) =>
       showsWho.test(textIn(name) ?? '') ? user() : unknown,
     ),
@@ -225,7 +225,7 @@ function sparing(way: Way, self: Thing | undefined): Thing | undefined {
 
 /** `if (Modes.isDesktop()) …`: who may call is described for a program that others use. */
 const isTrial =
-  /^is(?:Desktop|Dev(?:elopment)?|Local|Debug|Mock|Test(?:ing)?)(?:Mode|Env(?:ironment)?|Profile)?$/
+  /^is(?:Desktop|Dev(?:elopment)?|Local|Debug|Mock|Test(?:ing)?|\w*Compatibility|\w*Legacy)(?:Mode|Env(?:ironment)?|Profile)?(?:Enabled)?$/
 const nameOf = (to: Expression): string => (to.is === 'name' || to.is === 'member' ? to.name : '')
 
 /** What a handler is given in place of a user: any question to it is an error. */
@@ -327,6 +327,16 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
   if (self?.is === 'plain' && self.value === undefined && !self.isMissed) {
     if (/^is(?:Present|Empty)$/.test(name)) return plain(name === 'isEmpty')
     if (name === 'orElse') return first
+  }
+  // `tenant.getKey().equals(key)`, where the request has none
+  if (self && isMissing(first) && /^(?:equals(?:IgnoreCase)?|contentEquals|startsWith)$/.test(name))
+    return decided(false)
+  // `asSystem(() -> tenants.find(key))`, where that calls `operation.get()`
+  if (self?.is === 'function' && /^(?:get|accept|test|run)$/.test(name)) return way.call(self, args)
+  // `tenants.stream().filter(one -> one.getKey().equals(key)).findFirst()`
+  if (name === 'filter' && self?.is === 'unknown' && first.is === 'function') {
+    const held = way.call(first, [something])
+    return held.is === 'plain' && held.isMissed && !held.value ? missing : unknown
   }
   // `orders.find(id).map(order -> …)`: there may be none.
   const isMaybe = way.isLast && self === unknown && first.is === 'function'

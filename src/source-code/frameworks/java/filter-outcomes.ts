@@ -23,7 +23,7 @@ export const annotated = new Noted<Annotated>()
 
 /** Code that speaks neither of refusals nor of credentials only prepares requests. */
 const refusesSome =
-  /\b(?:\w*(?:Token|Jwt|JWT|Auth(?!or(?!i[sz]))|Login)\w*\.|(?:check|get|parse|validate|verify)\w*(?:Token|Login|Session))\w*\(|FORBIDDEN\b|\b40[13]\b|getHeader(?:String)?\(|getCookies?\(|\bStpUtil\b|SecurityUtils|getSession\(|SecurityContext/
+  /\b(?:\w*(?:Token|Jwt|JWT|Auth(?!or(?!i[sz]))|Login)\w*\.|(?:check|get|parse|validate|verify)\w*(?:Token|Login|Session))\w*\(|FORBIDDEN\b|\b40[13]\b|getHeader(?:s|Names|String)?\(|getCookies?\(|\bStpUtil\b|SecurityUtils|getSession\(|SecurityContext/
 
 export const mayRefuse = (source: string): boolean => refusesSome.test(source) || refuses.test(source)
 
@@ -48,13 +48,27 @@ const keyOf = (ways: Outcomes): string =>
     .map(({ how, status, way }) => [how, status, way.steps, way.taken.length, way.looked.length].join())
     .join(' ')
 
+/**
+ * `if (tenants.findByKey(key) != null) return;`: a key that the request lacks finds nothing, whatever the code of that is.
+ * Where others are refused for it, no request gets past there.
+ */
+function withoutVain(ways: Outcomes): Outcomes {
+  if (!ways.some(({ status, way }) => status === '401' && way.missedAfter !== undefined)) return ways
+  const left: Outcomes = ways.filter(
+    ({ how, way }) => how !== 'passed' || way.looked.length === 0 || way.missedAfter !== undefined,
+  )
+  const { isCut, areMany } = ways
+  return Object.assign(left, isCut !== undefined && { isCut }, areMany !== undefined && { areMany })
+}
+
 function guardAt(reading: Reading, filter: Located<'function'>, target: Target, usual?: SignIn): Guard {
   const { tracer, route } = reading
   const known: Verdicts = verdicts(tracer).get(filter.code) ?? { byWays: new Map() }
   verdicts(tracer).set(filter.code, known)
   if (known.always) return known.always
   const { path } = filter.scope.module
-  if (!asksWho(tracer.program.excerpt(path, 1, Number.POSITIVE_INFINITY))) {
+  const source = tracer.program.excerpt(path, 1, Number.POSITIVE_INFINITY)
+  if (!asksWho(source)) {
     known.always = { does: 'passes' }
     return known.always
   }
@@ -71,7 +85,12 @@ function guardAt(reading: Reading, filter: Located<'function'>, target: Target, 
   const key = keyOf(first)
   const before = known.byWays.get(key)
   if (before) return before
-  const guard = judgeMiddleware(tracer, language, first.isCut ? waysThrough(tracer, chain) : first)
+  const all = withoutVain(first.isCut ? waysThrough(tracer, chain) : first)
+  const judged = judgeMiddleware(tracer, language, all)
+  // A key may be among all headers, which it gathers by their names.
+  const isHidden =
+    source.includes('getHeaderNames(') && all.some(({ how }) => how === 'refused' || how === 'open')
+  const guard: Guard = judged.does === 'passes' && isHidden ? { does: 'unknown' } : judged
   known.byWays.set(key, guard)
   if (!sight.isOfAddress && !sight.isOfHandler) known.always = guard
   return guard

@@ -5,7 +5,7 @@ import { Thrown } from '../../sign-in/anonymous/ends'
 import { noToken } from '../../sign-in/anonymous/foreign'
 import { judgeHandler } from '../../sign-in/anonymous/judge'
 import { endWith } from '../../sign-in/anonymous/responses'
-import { something, type Thing, unknown } from '../../sign-in/anonymous/things'
+import { native, objectOf, plain, something, type Thing, unknown } from '../../sign-in/anonymous/things'
 import type { Handed, Way } from '../../sign-in/anonymous/way'
 import { type Chain, type Outcome, waysThrough } from '../../sign-in/anonymous/ways'
 import type { Reading } from '../routes'
@@ -41,6 +41,8 @@ function credentialFor(way: Way, { name, type, marks }: Parameter): Thing | unde
   throw new Thrown(noToken)
 }
 
+const noErrors = objectOf({ hasErrors: native(() => plain(false)), '...': unknown })
+
 /** The arguments of a handler, where an anonymous request is correct in all else. */
 function argumentsFor(way: Way, handler: Located<'function'>, usual: Handed): Thing[] {
   const given = usual.args(handler, unknown)
@@ -51,6 +53,8 @@ function argumentsFor(way: Way, handler: Located<'function'>, usual: Handed): Th
       way.look('user', '')
       return typeName(parameter) === 'SecurityContext' ? given[index]! : noUser
     }
+    // `BindingResult result` has no errors.
+    if (/^(?:BindingResult|Errors)$/.test(typeName(parameter))) return noErrors
     return credentialFor(way, parameter) ?? given[index]!
   })
 }
@@ -100,7 +104,9 @@ function guardIn(reading: Reading, handler: Located<'function'>): Guard {
     return guard.does === 'asks' && isRefused ? guard : { does: 'unknown' }
   }
   // Its words speak of users, but none of them is the one who asks.
-  const isRead = ways.every(({ how, way }) => how !== 'open' && !way.isShown && !way.isUnsure)
+  const isRead =
+    ways.some(({ how }) => how === 'answered') &&
+    ways.every(({ how, way }) => how !== 'open' && !way.isShown && !way.isUnsure)
   return { does: isRead ? 'answers' : 'unknown' }
 }
 

@@ -7,7 +7,7 @@ import { credentialsIn, sourceWithNames } from './credentials'
 import { guardSources } from './filters'
 import { goTogether, onceAround } from './modules'
 import { filtersNamed } from './named-filters'
-import { settingsBelow } from './settings'
+import { settingNamed, settingsBelow } from './settings'
 
 // How people show who they are to a program in Java. Its controllers only say that they have to.
 
@@ -23,6 +23,18 @@ const bySettings: [RegExp[], SignIn][] = [
   [[/<auth-method>\s*FORM/], signInWithCookie('JSESSIONID')],
 ]
 const isSettings = /\.properties$|\.ya?ml$|(?:^|\/)(?:(?:web|pom)\.xml|build\.gradle(?:\.kts)?)$/
+
+const isBuild = /(?:pom\.xml|\.gradle(?:\.kts)?)$/
+
+/** Servers keep a session by this cookie, unless settings or Spring Session call it otherwise. */
+export const sessionCookie = onceAround(({ program }, file): string => {
+  const named = settingNamed(program, 'server.servlet.session.cookie.name', file)
+  if (named && !named.includes('$')) return named
+  const isOfSpring = [...program.settings].some(
+    ([path, text]) => isBuild.test(path) && goTogether(program, path, file) && /\bspring-session-/.test(text),
+  )
+  return isOfSpring ? 'SESSION' : 'JSESSIONID'
+})
 
 interface Way {
   /** The file that says it. */
@@ -79,14 +91,18 @@ function userNoted(tracer: Tracing, file: string): SignIn[] | undefined {
 /** A session is mostly found by the server's cookie, or by a library that reads a header. */
 function sessionOf(tracer: Tracing, file: string): SignIn[] {
   if ([...guardSources(tracer, file)].some((source) => /\bgetSession\(/.test(source)))
-    return [signInWithCookie('JSESSIONID')]
+    return [signInWithCookie(sessionCookie(tracer, file))]
   const { program } = tracer
   for (const path of program.paths) {
     if (!path.endsWith('.java') || isTestFile(path) || !goTogether(program, path, file)) continue
     const [, name] = readsToken.exec(program.excerpt(path, 1, Number.POSITIVE_INFINITY)) ?? []
     if (name) return [/^authori[sz]ation$/i.test(name) ? signInBy('bearerAuth') : signInWithHeader(name)]
   }
-  return []
+  // Shiro keeps a session, unless a filter of the program does it otherwise.
+  const isOfShiro = [...program.settings].some(
+    ([path, text]) => isBuild.test(path) && goTogether(program, path, file) && /\bshiro-spring/.test(text),
+  )
+  return isOfShiro ? [signInWithCookie(sessionCookie(tracer, file))] : []
 }
 const readsToken =
   /\b(?:c|ctx|req(?:uest)?|\w*context)\.getHeader(?:String)?\(\s*(?:\w+\.)*"?(authori[sz]ation|(?:[\w-]*[-_])?token)"?\s*\)/i

@@ -19,18 +19,18 @@ import { withoutDoubles } from '../../sign-in/guards'
 import { signInBy, signInIn, signInWithCookie, strongest } from '../../sign-in/sign-ins'
 import { isTestFile } from '../../test-files'
 import { each } from '../../types/basics'
-import { Marks, methodOf } from '../marks'
+import { type Marked, Marks, methodOf } from '../marks'
 import type { Reading } from '../routes'
 import { constraintsOf } from './constraints'
 import { credentialsIn, sourceWithNames } from './credentials'
-import { annotated, filteredAt, metAt } from './filter-outcomes'
+import { annotated, filteredAt, metAt, notePlaced } from './filter-outcomes'
 import { areFilteredElsewhere } from './filters'
 import { areUnplaced, guardIn, interceptedAt, sourceOf, tellsSaToken } from './guards'
 import { mayAskItself, noteOwnSignIn } from './handler-guard'
 import { goTogether, moduleAround, onceAround, startsItself } from './modules'
 import { fits } from './path-patterns'
 import { settingNamed, withSettings } from './settings'
-import { noteWay, signInOf } from './sign-in'
+import { noteWay, sessionCookie, signInOf } from './sign-in'
 
 // Who may ask for what stands in one place in Spring: a chain of rules, of which the first that fits holds.
 
@@ -58,15 +58,17 @@ const chainsOf = once(({ program }: Tracing): Chain[] =>
   constraintsOf(program).map(({ file, constraints }) => ({ file, rules: [...constraints], ways: [] })),
 )
 
-/** `@ConditionalOnProperty("shop.oauth.enabled")`, where the program's own settings say `false` */
-function isSwitchedOff(tracer: Tracing, type: TypeCode, module: Module): boolean {
+/** `@ConditionalOnProperty("shop.oauth.enabled")`, where the program's own settings say `false`, or nothing */
+function isSwitchedOff(tracer: Tracing, marked: Marked, module: Module): boolean {
   const marks = new Marks(tracer, module)
-  return marks.all(type, 'ConditionalOnProperty').some((mark) => {
+  return marks.all(marked, 'ConditionalOnProperty').some((mark) => {
     const prefix = marks.named(mark, 'prefix')
     const name = [prefix && plainTextOf(prefix), marks.text(mark, 'name', 'value')].filter(Boolean).join('.')
-    const said = settingNamed(tracer.program, name, module.path)
-    const wanted = plainTextOf(marks.named(mark, 'havingValue')) ?? 'true'
-    return said !== undefined && withSettings(tracer.program, said, module.path) !== wanted
+    const setting = settingNamed(tracer.program, name, module.path)
+    if (setting === undefined) return oneOf(marks.named(mark, 'matchIfMissing')) === unknown
+    const said = withSettings(tracer.program, setting, module.path).toLowerCase()
+    const wanted = plainTextOf(marks.named(mark, 'havingValue'))
+    return wanted ? said !== wanted.toLowerCase() : said === 'false'
   })
 }
 
@@ -79,7 +81,7 @@ export function readSecurity(tracer: Tracing, type: TypeCode, module: Module): v
     const names = [code.returns, ...code.parameters.map((one) => one.type)]
     const isCustomizer = names[0]?.is === 'named' && names[0].name === 'WebSecurityCustomizer'
     const isChain = names.slice(1).some((one) => one?.is === 'named' && takesRules.test(one.name))
-    if (!isChain && !isCustomizer) continue
+    if ((!isChain && !isCustomizer) || isSwitchedOff(tracer, code, module)) continue
     const chain: Chain = { file: module.path, rules: [], ways: [] }
     chainNow.set(tracer, chain)
     const made = tracer.call(methodOf(code, type, module), [], module)
@@ -135,10 +137,29 @@ const attribute = (tag: string, name: string) => new RegExp(`\\s${name}="([^"]*)
 
 const saysWho = /\bintercept-url\b|\ssecurity="none"/
 
+const beanIn = (text: string, id: string): string =>
+  new RegExp(`<bean\\b[^>]*\\bid="${id}"[\\s\\S]*?(?:/>|</bean>)`).exec(text)?.[0] ?? ''
+
+/** `<bean id="ofNews" class="…AntPathRequestMatcher"><constructor-arg value="/news/**"/></bean>`; others are out of sight. */
+const matchedBy = (text: string, id: string): Rule[] =>
+  Array.from(beanIn(text, id).matchAll(/\bvalue="(\/[^"]*)"/g), ([, path]) => ({ paths: [path!] }))
+
+/** `<custom-filter ref="tokenFilter" …/>` stands in one chain alone. */
+function placeOwnFilters(tracer: Tracing, text: string): void {
+  for (const [, id] of text.matchAll(/<(?:\w+:)?custom-filter\b[^>]*\bref="([\w.-]+)"/g)) {
+    const [, name] = /\bclass="[\w.]*\b(\w+)"/.exec(beanIn(text, id!)) ?? []
+    for (const module of name ? tracer.program.defining('java', name) : []) {
+      const type = module.types.get(name!)
+      if (type) notePlaced(tracer, type.code)
+    }
+  }
+}
+
 /** `<http pattern="/api/**"><intercept-url pattern="/api/news" access="permitAll" />…</http>` */
 export function readSecurityFiles(tracer: Tracing): void {
   for (const [path, text] of tracer.program.settings) {
     if (!path.endsWith('.xml') || !saysWho.test(text) || isTestFile(path)) continue
+    placeOwnFilters(tracer, text)
     for (const part of text
       .replace(/<!--[\s\S]*?-->/g, '')
       .split(/<(?:\w+:)?http(?=[\s>])/)
@@ -146,7 +167,8 @@ export function readSecurityFiles(tracer: Tracing): void {
       const [tag = '', ...rest] = part.split('>')
       const [inner = ''] = rest.join('>').split(/<\/(?:\w+:)?http>/, 1)
       const place = attribute(tag, 'pattern')
-      const scope = place === undefined ? undefined : [{ paths: [place] }]
+      const matcher = attribute(tag, 'request-matcher-ref')
+      const scope = place !== undefined ? [{ paths: [place] }] : matcher && matchedBy(text, matcher)
       if (scope && !isAll.test(place ?? '') && attribute(tag, 'security') === 'none') {
         chainsOf(tracer).push({ file: path, scope, rules: [], ways: [], isIgnored: true })
         continue
@@ -158,7 +180,7 @@ export function readSecurityFiles(tracer: Tracing): void {
       })
       const ways = [
         ...(/<(?:\w+:)?http-basic\b/.test(inner) ? [signInBy('basicAuth')] : []),
-        ...(/<(?:\w+:)?form-login\b/.test(inner) ? [signInWithCookie('JSESSIONID')] : []),
+        ...(/<(?:\w+:)?form-login\b/.test(inner) ? [signInWithCookie(sessionCookie(tracer, path))] : []),
         // `access="#oauth2.hasScope('cars.read')"`
         ...(inner.includes('#oauth2.') ? [signInBy('bearerAuth')] : []),
       ]
@@ -259,7 +281,8 @@ function noteRules(reading: Reading): void {
   // A rule for this address takes precedence over filters before all addresses.
   if (meant.length > 0) contract.isWatched = false
   // A rule that opens certain addresses holds, whatever filters refuse.
-  const isNamed = meant.some((one) => !one.asks && !isForAll(one))
+  const isNarrow = narrow.length > 0
+  const isNamed = meant.some((one) => !one.asks && (isNarrow || !isForAll(one)))
   const isAsked = (!isLetIn && meant.some(({ asks }) => asks)) || (isRefused && !isNamed)
   // Where the filter lets all requests in, handlers mostly ask by themselves.
   const isLeft = !isAsked && !isSpared && meant.some(isForAll)
@@ -269,7 +292,7 @@ function noteRules(reading: Reading): void {
     if (!contract.isOpen) contract.gaps.add('auth-unknown')
     return
   }
-  const asksNobody = isClear && !mayAskItself(reading)
+  const asksNobody = (isClear || isNarrow) && !mayAskItself(reading)
   if (isLeft && !contract.isOpen && !asksNobody) contract.gaps.add('auth-unknown')
   // What a guard does counts for more than the documentation above a class.
   if (contract.isOnlyNoted && areSpared && !isAsked && !mayAskItself(reading)) contract.security.clear()
@@ -627,7 +650,8 @@ export const springSecurity: Record<string, Native> = {
     const isForTokens = /\bextends\s+ResourceServerConfigurerAdapter\b/.test(source)
     return signIn(signInBy(isForTokens ? 'bearerAuth' : 'basicAuth'))(call)
   },
-  ...each('any.formLogin any.oauth2Login any.saml2Login', signIn(signInWithCookie('JSESSIONID'))),
+  ...each('any.formLogin any.oauth2Login any.saml2Login', ((call) =>
+    signIn(signInWithCookie(sessionCookie(call.tracer, call.module.path)))(call)) as Native),
   // `http.formLogin().loginPage("/login")`: whoever has to sign in gets there.
   'any.loginPage': (call) => {
     const page = textOf(call.args[0])

@@ -21,7 +21,7 @@ import {
   type Value,
 } from '../../program/values'
 import { notePassed, personAsked } from '../../sign-in/anonymous-requests'
-import { binary, each } from '../../types/basics'
+import { binary, each, isAnything } from '../../types/basics'
 import { isEmpty } from '../../types/left-open'
 import type { Schemas } from '../../types/schemas'
 import { schemasOf } from '../../types/schemas'
@@ -72,7 +72,7 @@ function noteTypes({ contract, tracer, route }: Reading, types: readonly Typed[]
  */
 function withShared(value: unknown, schemas: Schemas): unknown {
   if (Array.isArray(value)) return value.map((one) => withShared(one, schemas))
-  if (!isRecord(value)) return value
+  if (!isRecord(value) || isAnything(value)) return value
   if (typeof value.$ref === 'string') {
     const name = value.$ref.replace(/#\/?$/, '')
     return schemas.components.has(name) ? { $ref: `#/components/schemas/${name}` } : value

@@ -19,13 +19,14 @@ import { passportGuard } from './nest-passport'
 // Who may call a handler: an anonymous request is followed through what stands before it. That is middleware first, then
 // the guards of the whole program, of a class and of its method.
 
+/** Returns whether people sign in there. */
 export function noteGuards(
   reading: Reading,
   marks: Marks,
   type: Marked,
   code: Marked,
   handler?: Located<'function'>,
-): void {
+): boolean {
   const { tracer, contract, path } = reading
   const ofType = decoratedBy(tracer, marks, type)
   const ofCode = decoratedBy(tracer, marks, code)
@@ -57,12 +58,16 @@ export function noteGuards(
   const [by] = [...ofCode.told, ...ofType.told]
   if (by && guard.does === 'asks') guard.by ??= by
   const findsGuests = ways.some(({ way }) => way.isGuest)
-  if (answers && guard.does !== 'asks' && !findsGuests && needsPerson(tracer, answers))
+  // `@UseGuards(AuthGuard('local')) signIn(@CurrentUser() user: User)`: the guard has just found out who that is.
+  const signsIn = ways.some(({ way }) => way.isSigningIn)
+  if (answers && guard.does !== 'asks' && !findsGuests && !signsIn && needsPerson(tracer, answers))
     Object.assign(guard, { does: 'asks', ...signInsOf(tracer, scripts, ways) })
-  if (guard.does === 'answers') guard.does = answers?.code.parameters.some(asksPerson) ? 'unknown' : 'passes'
+  const isForPerson = !signsIn && answers?.code.parameters.some(asksPerson)
+  if (guard.does === 'answers') guard.does = isForPerson ? 'unknown' : 'passes'
   contract.guards.push(guard)
   // `organization-id` isn't how people sign in, but the guard wants it.
   for (const name of headers) if (!isKeyHeader.test(name) && /^[\w-]+$/.test(name)) contract.header.get(name)
+  return signsIn
 }
 
 const passes = outside('passes', { data: true })

@@ -41,12 +41,17 @@ export function writeAnew(reading: Reading, marks: Marks, type: TypeCode, code: 
       const before = answerOf(held(reading, reply))
       // What it looks for in all requests is nothing that this one is asked for.
       tracer.contract = new Contract(contract.method)
+      tracer.contract.isWriting = true
       const ways = allOf(
         tracer.call(method, [outside(context), outside(next, { data: before })], route.module),
       )
+      const { status } = tracer.contract
       tracer.contract = contract
       const answers = ways.filter((way) => way.is === 'outside' && way.path === given)
       const after = isSpared ? before : (answers.find((way) => way !== before) ?? before)
+      // `if (data === undefined) context.switchToHttp().getResponse().status(204)`
+      const isBare = isNothing(before.is === 'outside' ? (before.data as Value) : unset)
+      if (isBare && status && !isSpared) reply.status = status
       if (after === before || after.is !== 'outside' || isNothing(after.data as Value)) continue
       if (isDescribed(reading, reply, after.data as Value)) continue
       Object.assign(reply, {

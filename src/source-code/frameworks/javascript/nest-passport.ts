@@ -70,6 +70,17 @@ export function waysOf(tracer: Tracing, name: string): SignIn[] | 'signs in here
   return found
 }
 
+/** What `passport-local` takes from a body: `super({ usernameField: 'email' })`. */
+export function fieldsOfPassword(tracer: Tracing): string[] | undefined {
+  const local = [...strategies(tracer).values()].find(({ of = '' }) => /\bpassport-local\b/.test(of))
+  return (
+    local &&
+    ['username', 'password'].map(
+      (name) => new RegExp(`\\b${name}Field:\\s*['"](\\w+)['"]`).exec(local.source ?? '')?.[1] ?? name,
+    )
+  )
+}
+
 function refused({ thrown, contract, isCertain }: Tracing): Value {
   thrown.push(outside('@nestjs/common.UnauthorizedException()'))
   contract.isThrown ||= contract.isAnonymous && isCertain

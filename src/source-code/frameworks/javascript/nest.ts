@@ -41,7 +41,7 @@ import { noteAnswer, noteGuards } from './nest-guards'
 import { interceptorCalls, writeAnew } from './nest-interceptors'
 import { metadataCalls } from './nest-metadata'
 import { middlewareCalls, readMiddleware } from './nest-middleware'
-import { passportCalls } from './nest-passport'
+import { fieldsOfPassword, passportCalls } from './nest-passport'
 import { contractCalls, endpointsOf, routeOf } from './ts-rest'
 
 const style = colons()
@@ -225,7 +225,7 @@ function readMethod(
   contract.summary = plainTextOf(about.get('summary'))
   contract.description = plainTextOf(about.get('description'))
   contract.operationId = plainTextOf(about.get('operationId'))
-  noteGuards(reading, marks, type, code, method)
+  const signsIn = noteGuards(reading, marks, type, code, method)
 
   const usual = contract.method === 'POST' ? '201' : '200'
   const status = statusOf(marks.value(marks.find(code, 'HttpCode'))) ?? usual
@@ -240,6 +240,17 @@ function readMethod(
     isStream: mark.name === 'Sse',
     givesBoth: code.parameters.some(isPassedThrough),
   })
+  // `@Get('github') @UseGuards(AuthGuard('github')) signIn() {}`: the guard sends people there.
+  const isIdle = code.body.every((one) => one.is === 'return' && !one.value)
+  if (signsIn && isIdle && contract.method === 'GET')
+    for (const reply of contract.replies) if (reply.status === status) reply.status = '302'
+  // A guard for passwords takes them from the body before the handler.
+  const fields = signsIn && contract.method === 'POST' ? fieldsOfPassword(reading.tracer) : undefined
+  for (const name of fields ?? []) {
+    const input = contract.bodyAs('application/json').get(name)
+    input.becomes({ type: 'string' })
+    input.required = true
+  }
   writeAnew(reading, marks, type, code)
   if (!isAnswered) noteOthers(reading, documented)
   noteAnswer(reading)

@@ -87,6 +87,8 @@ const readPage = (reading: Reading) => {
     if (input) contract.path.members.set(name, input)
     query.members.delete(name)
   }
+  // Settings of next-auth look at the path of its own file: `[...nextauth].ts`.
+  query.members.delete('nextauth')
 }
 
 /** `export const GET = handle(app)`: another framework's app answers there, and says what. */

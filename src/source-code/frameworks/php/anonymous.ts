@@ -21,7 +21,7 @@ import {
   unknown,
 } from '../../sign-in/anonymous/things'
 import type { ForeignCall, Handed, Language, Way } from '../../sign-in/anonymous/way'
-import { signInBy } from '../../sign-in/sign-ins'
+import { signInBy, signInWithHeader } from '../../sign-in/sign-ins'
 
 // An anonymous request as Laravel hands it to middleware and handlers, and what PHP and Laravel do with it.
 
@@ -173,9 +173,11 @@ function authOf(way: Way, known: Known, guard?: string): Thing {
       chosenGuard.set(way, textIn(name) ?? '')
       return unknown
     }),
-    parseToken: native(() => {
-      way.signIns.push(signInBy('bearerAuth'))
-      return auth
+    // `parseToken('token')` takes `Authorization: Token …`
+    parseToken: native(([how]) => {
+      const isOwn = textIn(how) !== undefined && !/^bearer$/i.test(textIn(how)!)
+      const by = isOwn ? signInWithHeader('Authorization') : signInBy('bearerAuth')
+      return authOf(way, { ...known, signIn: () => by }, guard)
     }),
     '...': unknown,
   })

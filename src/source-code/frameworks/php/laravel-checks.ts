@@ -50,13 +50,28 @@ function lacking(schema: JsonObject, names: ReadonlySet<string>): JsonObject {
   }
 }
 
-/** @param own the names of what the program puts there itself */
-export function checkedBy(tracer: Tracing, rules: Value, own: ReadonlySet<string> = new Set()): Value {
+/**
+ * @param own the names of what the program puts there itself
+ * @param part the only member of a request that is checked, if it isn't all of it
+ */
+export function checkedBy(
+  tracer: Tracing,
+  rules: Value,
+  own: ReadonlySet<string> = new Set(),
+  part?: string,
+): Value {
   const whole = schemaOfRules(rules, (table, column) => typeAt(tracer, table, column))
   const checkedAll = lacking(whole, own)
   // `if ($request->has('key_id')) $this->validate(…)` asks for nothing where that isn't so.
   const { required, ...optional } = checkedAll
-  const schema = tracer.isCertain ? checkedAll : optional
+  const checkedPart = tracer.isCertain ? checkedAll : optional
+  const schema: JsonObject = part
+    ? {
+        type: 'object',
+        properties: { [part]: checkedPart },
+        ...(listOf(checkedPart.required).length > 0 && { required: [part] }),
+      }
+    : checkedPart
   const isRead =
     !partlyKnown(tracer).has(rules) &&
     allOf(rules).every((one) => (one.is === 'object' && !one.open) || one.is === 'list')

@@ -153,7 +153,7 @@ function foreignBase(tracer: Tracing, { code, module }: Pick<Located<'type'>, 'c
 
 /** Middleware of well-known packages that surely lets all requests pass, even anonymous ones. */
 const letsAllPass =
-  /^(?:web|api|guest|throttle\w*|cache\w*|cors|bindings|locale|localize\w*|set[-_.]?\w+|lang\w*|substitute\w*|start\w*|encrypt\w*|share\w*|(?:verify|validate)_?csrf\w*|csrf|trim\w*|convert\w*|handle\w*|trust\w*|json\w*|accept\w*|force\w*|log\w*|redirect\w*|doNotCacheResponse|honeypot|ProtectAgainstSpam|EnsureFrontend\w*|CreateFresh\w*|AuthenticateSession)(?![a-z])/i
+  /^(?:web|api|guest|throttle\w*|cache\w*|cors|bindings|locale\w*|(?:laravel)?locali[sz]\w*|set[-_.]?\w+|lang\w*|substitute\w*|start\w*|encrypt\w*|share\w*|(?:verify|validate)_?csrf\w*|csrf|trim\w*|convert\w*|handle\w*|trust\w*|json\w*|accept\w*|force\w*|log\w*|redirect\w*|doNotCacheResponse|honeypot|ProtectAgainstSpam|EnsureFrontend\w*|CreateFresh\w*|AuthenticateSession)(?![a-z])/i
 /** A role implies a signed-in user. */
 const impliesUser =
   /^(?:laratrust|entrust)?(?:role|permission|role_or_permission|ability|abilities|scopes?)(?:middleware)?$/i

@@ -10,6 +10,7 @@ import { checked } from '../../program/shape'
 import { isVague } from '../../program/vague'
 import {
   allOf,
+  type Input,
   type Located,
   list,
   membersOf,
@@ -25,6 +26,7 @@ import {
   type Value,
 } from '../../program/values'
 import { binary, each, format, respelled } from '../../types/basics'
+import { typeByName } from '../../types/field-names'
 import { schemasOf } from '../../types/schemas'
 import { answerWith } from '../answered-value'
 import type { Framework } from '../framework'
@@ -67,9 +69,10 @@ export function read(reading: Reading, own: readonly string[]): void {
   const isForeign =
     (handler.code.returns?.is === 'named' && handler.code.returns.name === 'void') ||
     value.is === 'unknown' ||
+    (value.is === 'instance' && handler.code.returns?.is === 'either') ||
     (value.is === 'outside' && value.data === undefined)
   const told = isForeign ? toldBy(handler.code.returns) : undefined
-  if (told) contract.reply(told)
+  if (told) for (const one of told) contract.reply(one)
   else for (const one of givenBack(tracer, handler, value)) answerLaravel(reading, one, answer)
   if (partlyKnown(tracer).has(value)) contract.gaps.add('response-schema-unknown')
   replyToErrors(reading)
@@ -113,7 +116,9 @@ function noteColumns({ tracer, contract }: Reading): void {
   )
   for (const [name, input] of contract.body.members)
     if (input.isUntold)
-      input.schema = columnOf(name) ?? (mayBeMany.test(name) ? undefined : isForm ? texts : input.schema)
+      input.schema =
+        columnOf(name) ??
+        (mayBeMany.test(name) ? undefined : isForm ? texts : (typeByName(name) ?? input.schema))
 }
 
 /** `show(): JsonResponse` gives back nothing else, whatever stands in what it has looked at: `if ($found instanceof …)` */
@@ -127,12 +132,17 @@ function givenBack(tracer: Tracing, { code, scope }: Located<'function'>, value:
   return isSaid && all.some(isResponse) ? all.filter(isResponse) : all
 }
 
-/** `public function index(): View`, where something that isn't here makes the page. */
-function toldBy(type: Type | undefined): Partial<Reply> | undefined {
+/** `public function index(): View|RedirectResponse`, where something that isn't here makes the page. */
+function toldBy(type: Type | undefined): Partial<Reply>[] | undefined {
+  if (type?.is === 'either') {
+    const all = type.of.map(toldBy)
+    return all.every((one) => one !== undefined) ? all.flat() : undefined
+  }
   const name = type?.is === 'named' ? type.name.split('\\').at(-1) : undefined
-  if (name === 'void') return { status: '200' }
-  if (name === 'View') return { schema: { type: 'string' }, mediaType: 'text/html' }
-  return name === 'RedirectResponse' ? { status: '302' } : undefined
+  if (name === 'void') return [{ status: '200' }]
+  if (/^(?:View|Inertia(?:Response)?)$/.test(name ?? ''))
+    return [{ schema: { type: 'string' }, mediaType: 'text/html' }]
+  return name === 'RedirectResponse' ? [{ status: '302' }] : undefined
 }
 
 const isPlain = (tracer: Tracing, typed: Typed): boolean => {
@@ -144,7 +154,8 @@ const isPlain = (tracer: Tracing, typed: Typed): boolean => {
 const plainName = (name: string) => name.replace(/_/g, '').toLowerCase()
 
 /** What a handler gets: the request, parts of the address, and what the framework makes for it. */
-function argumentsFor(reading: Reading, { code, scope }: Located<'function'>): Value[] {
+function argumentsFor(reading: Reading, handler: Located<'function'>): Value[] {
+  const { code, scope } = handler
   const { tracer, path } = reading
   const variables = templateNames(path).map((name) => name.replace(/\?$/, ''))
   const taken = new Set(code.parameters.map(({ name }) => plainName(name)))
@@ -160,9 +171,23 @@ function argumentsFor(reading: Reading, { code, scope }: Located<'function'>): V
     if (meaning?.is === 'foreign' && /Request$/.test(meaning.name)) return outside('laravel.Request')
     const own = variables.find((one) => plainName(one) === plainName(name))
     const variable = own ?? (!typed || isPlain(tracer, typed) ? left.shift() : undefined)
-    if (variable) return fromPath(reading, variable, typed)
+    if (variable)
+      return fromPath(reading, variable, isMistaken(tracer, handler, name, typed) ? undefined : typed)
     return typed ? tracer.instance(typed) : unknown
   })
+}
+
+/** `@param int $external_id`, which nothing checks, where the tables have a text in a column of that name */
+function isMistaken(
+  tracer: Tracing,
+  { code, scope }: Located<'function'>,
+  name: string,
+  typed: Typed | undefined,
+): boolean {
+  if (typed?.type.is !== 'named' || !/^int(?:eger)?$/.test(typed.type.name)) return false
+  const column = typeAt(tracer, undefined, respelled(name, 'snake_case'))
+  const said = tracer.program.excerpt(scope.module.path, code.line, code.line + 10)
+  return column?.type === 'string' && !new RegExp(`\\bint\\s+\\$${name}\\b`).test(said)
 }
 
 function fromPath({ tracer, contract, route }: Reading, variable: string, typed: Typed | undefined): Value {
@@ -254,7 +279,9 @@ function noteRules({ tracer }: Reading, model: Model): void {
   // `$this->merge(['order_id' => $this->route('order')])`: that is validated, but not sent.
   const found = sourceOf(find('prepareForValidation')).matchAll(/['"](\w+)['"]\s*=>\s*[^,\]]*->route\(/g)
   const own = new Set(Array.from(found, ([, name]) => name!))
-  if (rules) checkedBy(tracer, tracer.call(rules, [], rules.scope.module), own)
+  // `validationData() { return $this->get('order'); }`: the rules hold for that part alone.
+  const [, part] = /->(?:get|input|post|json)\(\s*['"](\w+)['"]/.exec(sourceOf(find('validationData'))) ?? []
+  if (rules) checkedBy(tracer, tracer.call(rules, [], rules.scope.module), own, part)
   // `Hash::check($this->input('current_password'), …)`: what people need for this has no rule.
   for (const [, name] of sourceOf(asking).matchAll(/\$this->(?:input|post)\(\s*['"](\w+)['"]/g))
     inputNamed(tracer, name)
@@ -277,7 +304,9 @@ const input: Native = ({ tracer, args }) => inputNamed(tracer, plainTextOf(args[
 function inputNamed({ contract }: Call['tracer'], name: string | undefined): Value {
   const body = () => (contract.bodyTypes.size > 0 ? contract.body : contract.bodyAs('application/json'))
   const from = hasBody({ contract }) ? body() : contract.query
-  return name === undefined ? { is: 'input', input: from } : { is: 'input', input: from.get(name) }
+  // `input('order.name')`
+  const within = (input: Input, one: string) => input.get(one)
+  return { is: 'input', input: name === undefined ? from : name.split('.').reduce(within, from) }
 }
 
 const typedInput =
@@ -456,7 +485,9 @@ export const handlerCalls: Record<string, Native> = {
       ? made({ value: shaped(binary), mediaType: 'application/pdf' })
       : undefined
   }),
-  ...each('JsonResponse', response('application/json')),
+  JsonResponse: response('application/json'),
+  Response: response(),
+  RedirectResponse: ({ args }) => redirect(statusOf(args[1])),
   ...each('laravel.Response.setStatusCode', (({ self, args }) => {
     const status = statusOf(args[0])
     return made({ ...((self as Outside).data as Made), ...(status && { status }) })
@@ -500,6 +531,8 @@ export const handlerCalls: Record<string, Native> = {
       ({ self }: Call) => self,
     ),
   ),
+  // `view('cars')->withCars($cars)`
+  'laravel.Response.*': ({ self, data }) => (/^with[A-Z]/.test(String(data)) ? self : undefined),
   // A page for people.
   ...each(
     'view inertia Inertia.render View.make View.first view().make view().first laravel.responses.view Response.view ResponseFactory.view',

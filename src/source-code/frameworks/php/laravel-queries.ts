@@ -78,7 +78,11 @@ function rowOf(tracer: Tracing, { of, only, loaded, more, isOpen }: Asked): Valu
   const columns = of.is === 'type' ? [...heldBy(tracer, of).columns.keys()] : Object.keys(rowIn(of))
   if (only) for (const name of columns) if (!only.has(name)) members.set(name, unset)
   for (const [name, value] of [...(only ?? []), ...more]) if (value) members.set(name, value)
-  for (const [name, query] of loaded) members.set(snake(name), foundBy(tracer, query))
+  const methods = of.is === 'type' ? allMethods(tracer, of) : []
+  const hasAccessor = (name: string) =>
+    methods.some(({ code }) => code.name.toLowerCase() === `get${name.toLowerCase()}attribute`)
+  // `getOpenAttribute()` says what `$order->open` is, whatever was loaded under that name.
+  for (const [name, query] of loaded) if (!hasAccessor(name)) members.set(snake(name), foundBy(tracer, query))
   if (members.size === 0 && !isOpen) return whole
   const row: Value = { ...object(members), like: [whole] }
   if (isOpen) partlyKnown(tracer).add(row)

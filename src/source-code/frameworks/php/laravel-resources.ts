@@ -78,11 +78,12 @@ function modelIn(tracer: Tracing, shown: Value | undefined): Value | undefined {
   return one.is === 'object' && one.like?.length === 1 ? modelIn(tracer, one.like[0]) : undefined
 }
 
-function modelOf({ code, module }: Located<'type'>, tracer: Tracing): Value | undefined {
+/** @param isNamed whether only what its own code says of it counts: one class may show many models */
+function modelOf({ code, module }: Located<'type'>, tracer: Tracing, isNamed = false): Value | undefined {
   const above = tracer.program.excerpt(module.path, Math.max(code.line - 15, 1), code.line)
   const [, said] = /@(?:mixin\s+|property(?:-read)?\s+(?=\S+\s+\$resource\b))([\w\\]+)/.exec(above) ?? []
   const told = said && tracer.names.find(module, said, 'type')
-  const known = told || shownBy(tracer).get(code)
+  const known = told || (isNamed ? undefined : shownBy(tracer).get(code))
   if (known) return known
   const name = code.name.replace(/(?:Resource|Collection)$/, '')
   // A resource may have the same name as its model: `App\\Http\\Resources\\Auth\\User`.
@@ -306,6 +307,17 @@ export const resources: Knowledge = {
       return unknown
     }) as Native),
     'JsonResource.collection': collection,
+    // `new AnonymousResourceCollection($orders, static::class)`
+    ...each('AnonymousResourceCollection AnonymousResourceCollection.new', ((call) =>
+      collection({ ...call, self: call.args[1] })) as Native),
+    // `parent::toArray($request)`
+    'JsonResource.toArray': ({ tracer, self = unknown }) => {
+      const own = classOf(tracer, self)
+      const type = own && classOf(tracer, modelOf(own, tracer, true))
+      return type && isModel(tracer, type.code, type.module)
+        ? shaped(schemasOf(tracer).resolved(schemasOf(tracer).ofValue(instanceOf(type))))
+        : unknown
+    },
     ...each('ResourceCollection.make ResourceCollection.new ResourceCollection', ownCollection),
     // `parent::toArray($request)`
     'ResourceCollection.toArray': ({ tracer, self = unknown, module }) =>

@@ -148,6 +148,8 @@ export function placeFiles(tracer: Tracing): void {
     if (!module) continue
     tracer.run(module)
     for (const type of module.types.values()) {
+      // Only those that build on it are registered.
+      if (type.code.abstract) continue
       const self = tracer.call(type, [], module)
       for (const name of ['register', 'boot', 'map']) {
         if (type.code.methods.some((one) => one.name === name))

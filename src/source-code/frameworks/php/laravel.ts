@@ -19,6 +19,7 @@ import {
 import { each } from '../../types/basics'
 import { schemasOf } from '../../types/schemas'
 import type { Framework } from '../framework'
+import { pluralOf, singularOf } from '../plural'
 import { readAttributes } from './laravel-attributes'
 import { settingsFile } from './laravel-guards'
 import { handlerCalls, requestMembers } from './laravel-handlers'
@@ -56,6 +57,13 @@ function choicesIn(args: readonly Value[]): readonly unknown[] {
   const texts = all.map((one) => (one.is === 'constant' ? (one.value ?? undefined) : plainTextOf(one)))
   return texts.includes(undefined) || args.some((one) => one.is === 'list' && one.open) ? [] : texts
 }
+
+const respelling =
+  (write: (word: string) => string): Native =>
+  ({ args: [word] }) => {
+    const said = plainTextOf(word)
+    return said === undefined ? shaped({ type: 'string' }) : text(write(said))
+  }
 
 export const laravel: Framework = {
   style,
@@ -154,6 +162,23 @@ export const laravel: Framework = {
         return make ? tracer.call(make, [], module) : unknown
       }) as Native,
     ),
+    // `tap($orders->find($id), fn ($order) => …)`
+    tap: ({ tracer, args: [value = unknown, change], module }) => {
+      if (change) tracer.call(change, [value], module)
+      return value
+    },
+    // Whoever uses what a job gives back runs it at once: `$order = $this->dispatch(new CreateOrder($request))`
+    ...each(
+      'dispatch dispatch_sync dispatch_now any.dispatch any.dispatchSync any.dispatchNow Bus.dispatch Bus.dispatchSync',
+      (({ tracer, args: [job = unknown], module }) => {
+        const handle = /^(?:object|instance)$/.test(oneOf(job).is)
+          ? oneOf(tracer.member(job, 'handle', module))
+          : unknown
+        return handle.is === 'function' ? tracer.call(handle, [], module) : undefined
+      }) as Native,
+    ),
+    ...each('str_plural Str.plural', respelling(pluralOf)),
+    ...each('str_singular Str.singular', respelling(singularOf)),
     bcrypt: () => shaped({ type: 'string' }),
     'Hash.make': () => shaped({ type: 'string' }),
   },

@@ -1,6 +1,7 @@
 import { type Call, methodsOf, type Native } from '../../program/natives'
 import {
   hasHole,
+  isKnown,
   type Module,
   type Outside,
   oneOf,
@@ -8,14 +9,15 @@ import {
   pathIn,
   plainTextOf,
   shaped,
+  type Typed,
   unknown,
   type Value,
 } from '../../program/values'
 import { signInBy, signInIn, signInWithCookie } from '../../sign-in/sign-ins'
-import { each, string } from '../../types/basics'
+import { binary, each, string } from '../../types/basics'
 import { followHandlers } from '../follow-handlers'
 import type { Framework } from '../framework'
-import { classOf } from '../marks'
+import { allMethods, classOf } from '../marks'
 import { brackets } from '../path-styles'
 import { type Reading, type Router, Routers, routerValue } from '../routes'
 import { statusOf } from '../status'
@@ -48,9 +50,29 @@ interface Made {
   status?: string
   mediaType?: string
   body: { value?: Value }
+  /** The program's own class of responses. */
+  types?: readonly Typed[]
 }
-const response = (data: Made): Value => outside('slim.Response', { data })
+const response = (data: Made): Value =>
+  outside('slim.Response', { data, ...(data.types && { types: data.types }) })
 const madeIn = ({ self }: Call): Made => ((self as Outside).data as Made | undefined) ?? { body: {} }
+
+/** What a request or a response of the program's own can do besides: `$request->getView()`. */
+const ownMethod: Native = ({ tracer, self, args, data, module }) => {
+  const one = oneOf(self)
+  const typed = one.is === 'outside' ? one.types?.[0] : undefined
+  const type = typed && classOf(tracer, { is: 'instance', typed })
+  const method = type && allMethods(tracer, type).find(({ code }) => code.name === data)
+  if (!method) return undefined
+  const { contract } = tracer
+  const { isShown } = contract
+  const found = tracer.call({ ...method, self: one }, args, module)
+  // It has the whole request, and mostly gives back a part of it.
+  contract.isShown = isShown
+  const { returns } = method.code
+  const isMere = !isKnown(found) || (found.is === 'outside' && found.data === undefined)
+  return returns && isMere ? tracer.instance({ type: returns, module: method.scope.module }) : found
+}
 
 const asksByName = /auth(?!or(?!i[sz]))|log(?:ged)?_?in|jwt|token/i
 const isLenient = /optional|maybe|guest|anonymous|public/i
@@ -121,12 +143,16 @@ function read(reading: Reading): void {
   const own = oneOf(reading.route.handlers.at(-1))
   const names = own.is === 'function' ? own.code.parameters.map(({ name }) => name) : []
   const isPlain = names.length > 0 && names.every((name) => reading.path.includes(`{${name}}`))
+  const [forRequest = {}, forResponse = {}] =
+    own.is === 'function'
+      ? own.code.parameters.map(({ type }) => (type ? { types: [{ type, module: own.scope.module }] } : {}))
+      : []
   followHandlers(
     { ...reading, guards },
     () =>
       isPlain
         ? names.map((name) => ({ is: 'input', input: contract.path.get(name) }))
-        : [outside('slim.Request'), response({ body: {} }), args],
+        : [outside('slim.Request', forRequest), response({ body: {}, ...forResponse }), args],
     (value) => {
       if (value.is !== 'outside' || value.path !== 'slim.Response') return
       const { status = '200', mediaType, body } = value.data as Made
@@ -304,6 +330,7 @@ export const slim: Framework = {
         return name ? { is: 'input', input: tracer.contract.path.get(name) } : unknown
       },
       getMethod: ({ tracer }) => tracer.contract.methodAsked,
+      '*': ownMethod,
     }),
     ...methodsOf(['slim.Response'], {
       getBody: (call) => outside('slim.Body', { data: madeIn(call).body }),
@@ -323,7 +350,14 @@ export const slim: Framework = {
           mediaType: 'application/json',
           ...(statusOf(call.args[1]) && { status: statusOf(call.args[1])! }),
         }),
-      withRedirect: (call) => response({ ...madeIn(call), status: '302' }),
+      withRedirect: (call) => response({ ...madeIn(call), body: {}, status: '302' }),
+      ...each('withFile withFileDownload', ((call) =>
+        response({
+          ...madeIn(call),
+          body: { value: shaped(binary) },
+          mediaType: 'application/octet-stream',
+        })) as Native),
+      '*': ownMethod,
     }),
     'slim.Body.write': ({ self, args }) => {
       const body = (self as Outside).data as Made['body']

@@ -440,7 +440,8 @@ const found: Native = (call) => {
 
 export const symfony: Framework = {
   style,
-  uses: /Symfony\\Component\\Routing\\(?:Annotation|Attribute|RouteCollection)\b|\bRoutingConfigurator\b|Symfony\\Bundle\\FrameworkBundle\\Controller|(?:FOS\\RestBundle\\Controller|Sensio\\Bundle\\FrameworkExtraBundle\\Configuration\\Route)\b|ApiPlatform\\[\w\\]+\\ApiResource\b/,
+  // Other frameworks build on parts of this one, and some programs keep copies of them.
+  uses: /^(?!<\?php[\s\S]{0,1000}?\nnamespace Symfony\\)[\s\S]*?(?:Symfony\\Component\\Routing\\(?:Annotation|Attribute|RouteCollection)\b|\bRoutingConfigurator\b|Symfony\\Bundle\\FrameworkBundle\\Controller|(?:FOS\\RestBundle\\Controller|Sensio\\Bundle\\FrameworkExtraBundle\\Configuration\\Route)\b|ApiPlatform\\[\w\\]+\\ApiResource\b)/,
   prepare: (tracer) => {
     readConfigured(tracer, style)
     readSecurityCode(tracer)

@@ -1,12 +1,23 @@
 import type { Expression, Parameter } from '../../code'
 import type { Guard, SignIn } from '../../program/contract'
+import { fitting } from '../../program/fitting-pattern'
 import type { Tracing } from '../../program/natives'
-import { hasHole, holes, type Located, membersOf, oneOf, plainTextOf, type Value } from '../../program/values'
+import {
+  hasHole,
+  holes,
+  type Located,
+  type Module,
+  membersOf,
+  oneOf,
+  plainTextOf,
+  textOf,
+  type Value,
+} from '../../program/values'
 import { End, Thrown } from '../../sign-in/anonymous/ends'
 import { errorOf, makesError } from '../../sign-in/anonymous/foreign'
 import { judgeHandler, judgeMiddleware } from '../../sign-in/anonymous/judge'
 import { keptFor } from '../../sign-in/anonymous/kept'
-import { endWith, responseWith, statusIn, wordsIn } from '../../sign-in/anonymous/responses'
+import { endWith, isSignIn, responseWith, statusIn, wordsIn } from '../../sign-in/anonymous/responses'
 import {
   decided,
   type Given,
@@ -31,6 +42,7 @@ import { refusal } from '../../sign-in/refusing'
 import { signInBy, signInIn } from '../../sign-in/sign-ins'
 import { sourceOf } from '../handler-code'
 import { statusNamed } from '../status'
+import { foreignBases } from './django-classes'
 import { type Scheme, schemeOf } from './fastapi-schemes'
 import { foreignDecorator, ofVisitor } from './foreign-decorators'
 import {
@@ -71,22 +83,52 @@ export const outcomeOf = (tracer: Tracing, one: Located<'function'>, given: Fact
   )
 
 /** The same for middleware, and for what stands around a handler: what these return is the answer. */
-export const guardOf = (tracer: Tracing, one: Located<'function'>, given: Facts = new Map()): Guard => ({
-  ...keptFor(
+export function guardOf(tracer: Tracing, one: Located<'function'>, given: Facts = new Map()): Guard {
+  const { guard, usual } = keptFor(
     tracer,
     one,
     `guard ${keyOf(given)}`,
     () => waysOf(tracer, one, (way) => requestFor(way, given, passesNothing)),
-    (ways) => judged(tracer, ways),
-  ),
-})
+    (ways) => ({ guard: judged(tracer, ways), usual: ways.flatMap(givenToAll) }),
+  )
+  for (const name of usual) tracer.contract.usualUsers.add(name)
+  return { ...guard }
+}
+
+/** Where middleware has put a user there, if the program is set so, not all have to sign in. */
+function unlessGiven({ contract }: Tracing, guard: Guard, ways: Outcomes): Guard {
+  const isGiven = ways.some(({ way }) =>
+    way.looked.some(({ place, name }) => place === 'user' && contract.usualUsers.has(name)),
+  )
+  return guard.does === 'asks' && isGiven ? { ...guard, does: 'asks some' } : guard
+}
+
+/** `if not settings.has_users: request.user = {'name': 'local'}`: what middleware puts there without credentials. */
+function givenToAll({ how, way }: Outcomes[number]): string[] {
+  const request = way.request?.is === 'object' ? way.request : undefined
+  const state = request?.reads?.('state')
+  const all = [request, state].flatMap((one) => (one?.is === 'object' ? [...one.members] : []))
+  const isGiven = ([name, value]: [string, Thing]) => showsWho(name) && isThere(value)
+  return how === 'passed' ? all.filter(isGiven).map(([name]) => name) : []
+}
 
 /** `if not settings.is_enabled: return abort(404)`: what lets nothing through as it is set here may ask when it is on. */
 function judged(tracer: Tracing, ways: Outcomes): Guard {
-  const guard = judgeMiddleware(tracer, python, ways)
+  const passed = ways.some(({ how }) => how === 'passed')
+  const telling: Outcomes = ways.filter((one) => !passed || !isAboutOthers(one))
+  if (ways.isCut) telling.isCut = true
+  const guard = judgeMiddleware(tracer, python, telling)
   const isShut = guard.does === 'passes' && ways.every(({ status }) => /^[45]/.test(status ?? ''))
   return isShut ? { ...guard, does: 'unknown' } : guard
 }
+
+/** `if is_revoked(user): return 'Sign in again', 401`, where nothing has looked for credentials that are missing. */
+const isAboutOthers = ({ how, way }: Outcomes[number]): boolean =>
+  how === 'refused' &&
+  way.missedAfter === undefined &&
+  way.looked.length + way.signIns.length === 0 &&
+  !way.isShown &&
+  !way.isUnsure
 
 const keyOf = (given: Facts): string =>
   [...given].map(([name, fact]) => `${name} ${typeof fact === 'string' ? fact : JSON.stringify(fact)}`).join()
@@ -94,14 +136,15 @@ const keyOf = (given: Facts): string =>
 /** The same for a handler. */
 export function answererOf(tracer: Tracing, one: Located<'function'>, given: Facts = new Map()): Guard {
   const ways = waysOf(tracer, one, (way) => requestFor(way, given, endWith), true)
-  const guard = judgeHandler(tracer, python, ways)
+  const guard = unlessGiven(tracer, judgeHandler(tracer, python, ways), ways)
   // One of the ways that were not tried may ask: `if not is_allowed: self.check_access()`.
   return guard.does === 'answers' && ways.isCut && mayAskElsewhere(tracer, ways) ? { does: 'unknown' } : guard
 }
 
 function mayAskElsewhere(tracer: Tracing, ways: Outcomes): boolean {
   // What was refused had other reasons, such as a wrong password.
-  if (ways.some(({ status }) => /^40[13]$/.test(status ?? ''))) return false
+  if (ways.some(({ status, way }) => /^40[13]$/.test(status ?? '') && way.missedAfter === undefined))
+    return false
   const entered = new Map(ways.flatMap(({ way }) => [...way.entered]))
   return [...entered].some(([code, scope]) => refusal.test(sourceOf(tracer, { is: 'function', code, scope })))
 }
@@ -159,14 +202,15 @@ function requestFor(way: Way, given: Facts, answers: Answers): Handed {
   }
   return {
     request,
-    args({ code }, next) {
+    args({ code, scope }, next) {
       const args: Given = []
       const named = code.parameters.flatMap((one): [string, Thing][] => {
         if (one.rest) return []
         // `if endpoint == 'shop.open': …`
         way.isRouteUnread ||= one.name === 'endpoint'
         const handsOn = /^(?:call_next|next|handler|get_response)$/.test(one.name) ? next : undefined
-        const thing = thingOf(given.get(one.name)) ?? handsOn ?? (isRequest(one) ? request : undefined)
+        const thing =
+          thingOf(given.get(one.name)) ?? handsOn ?? (isRequest(way, one, scope.module) ? request : undefined)
         // Only a plain default is sure: `page: int = Query(1)` comes with the request.
         const isPlain = one.value?.is === 'text' || one.value?.is === 'constant'
         return thing ? [[one.name, thing]] : isPlain ? [] : [[one.name, unknown]]
@@ -178,10 +222,15 @@ function requestFor(way: Way, given: Facts, answers: Answers): Handed {
   }
 }
 
-/** By its name and type. */
-const isRequest = ({ name, type }: Parameter): boolean =>
-  /^_?(?:http_)?req(?:uest)?$/.test(name) &&
-  (!type || (type.is === 'named' && /(?:^|\.)(?:Http|WSGI|ASGI)?Request$/.test(type.name)))
+/** By its name and type; a class of the program's own may build on that: `class ApiRequest(HttpRequest)`. */
+function isRequest({ tracer }: Way, { name, type }: Parameter, module: Module): boolean {
+  if (!/^_?(?:http_)?req(?:uest)?$/.test(name)) return false
+  if (!type) return true
+  const meaning = tracer.meanings.of({ type, module })
+  const names =
+    meaning.is === 'defined' ? foreignBases(tracer, meaning) : type.is === 'named' ? [type.name] : []
+  return names.some((one) => /(?:^|\.)(?:Http|WSGI|ASGI)?Request$/.test(one))
+}
 
 const looksUp = 'get pop has getlist get_all setdefault get_signed_cookie'.split(' ')
 
@@ -212,7 +261,8 @@ function requestOf(way: Way): Of<'object'> {
   const session = mapOf((name) => (isForOthers.test(name) ? unknown : way.look('session', name)))
   const query = mapOf((name) => (isKey.test(name) ? way.look('query', name) : unknown))
   const form = mapOf((name) => (isFormKey.test(name) ? way.look('body', name) : unknown))
-  const state = mapOf((name) => (showsWho(name) ? way.look('user', name) : unknown))
+  const userIn = (name: string): Thing => (showsWho(name) ? way.look('user', name) : unknown)
+  const state = mapOf(userIn)
   const parts = { headers, cookies, session, query, form, state }
   const address = () => {
     way.seeRoute()
@@ -229,7 +279,7 @@ function requestOf(way: Way): Of<'object'> {
     if (ofRequest.none.test(name)) return way.look('header', 'Authorization')
     for (const part of Object.keys(parts) as (keyof typeof parts)[])
       if (ofRequest[part].test(name)) return parts[part]
-    return showsWho(name) ? way.look('user', name) : unknown
+    return userIn(name)
   })
   return request
 }
@@ -426,8 +476,11 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
     case 'match':
     case 'fullmatch':
     case 'search':
-    case 'findall':
-      return (/^(?:re|regex)\./.test(path) ? [second] : [first]).some(isEmpty) ? missing : undefined
+    case 'findall': {
+      const isOfModule = /^(?:re|regex)\.\w+$/.test(path)
+      if ((isOfModule ? second : first) && isEmpty(isOfModule ? second : first)) return missing
+      return matching(name, isOfModule ? first : self, isOfModule ? second : first)
+    }
     // `Request(scope)`
     case 'Request':
     case 'HTTPConnection':
@@ -468,19 +521,42 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
   return responseOf(path, args) ?? (servesAll.test(path) && !args.some(isMissing) ? unknown : undefined)
 }
 
+/** `re.compile(r'^/static/').match(request.path)`, where both are known */
+function matching(how: string, pattern: Thing | undefined, given: Thing): Thing | undefined {
+  const text = textIn(given)
+  const made =
+    pattern?.is === 'started' && pattern.value.is === 'outside' ? pattern.value.args?.[0] : undefined
+  const said = textIn(pattern) ?? textOf(made)
+  if (text === undefined || (said === undefined && !made)) return undefined
+  // `re.compile(settings.LOGIN_URL)`: whatever it is, it leads to that page.
+  if (said === undefined) return /LOGIN/.test(wordsOf(made)) ? tested(isSignIn.test(text)) : undefined
+  const whole = `(?:${said.replace(holes, '')})`
+  const fits = fitting(how === 'match' ? `^${whole}` : how === 'fullmatch' ? `^${whole}$` : whole)
+  return fits && tested(fits(text))
+}
+
+/** What stands in a value that only the running program knows: `env('LOGIN_URL').lstrip('/')` */
+const wordsOf = (value: Value | undefined, depth = 0): string =>
+  value?.is === 'outside' && depth < 4
+    ? [value.path, ...[value.self, ...(value.args ?? [])].map((one) => wordsOf(one, depth + 1))].join(' ')
+    : (textOf(value) ?? '')
+
 /** `options.values()`, `options.get('page', 1)`, where all of a dictionary is known */
 function partOf({ members, reads }: Of<'object'>, name: string, [key, usual]: Given): Thing | undefined {
   if (reads || members.has('...')) return undefined
   if (name === 'values') return { is: 'list', items: [...members.values()] }
-  const at = name === 'get' ? textIn(key) : undefined
-  return at === undefined ? undefined : (members.get(at) ?? usual ?? plain(null))
+  const at = /^(?:get|has)$/.test(name) ? textIn(key) : undefined
+  if (at === undefined) return undefined
+  // `'error' in found`
+  return name === 'has' ? plain(members.has(at)) : (members.get(at) ?? usual ?? plain(null))
 }
 
 /** `JsonResponse({}, status=401)`, `HttpResponseForbidden()`, `redirect(url_for('login'))` */
 function responseOf(path: string, args: Given): Thing | undefined {
   const name = lastOf(path)
   // What a handler has given may be a response already.
-  if (name === 'make_response' && args[0]?.is === 'object' && args[0].members.has('status')) return args[0]
+  const isMade = args[0]?.is === 'object' && args[0].members.has('status')
+  if (name === 'make_response' && isMade && !args[1]) return args[0]
   const code = ['status_code', 'status', 'code'].map((one) => args.named?.get(one)).find(statusIn)
   const said = args[0] ?? args.named?.get('content') ?? args.named?.get('detail') ?? unknown
   if (/redirect/i.test(name)) {

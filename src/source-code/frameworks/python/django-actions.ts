@@ -19,10 +19,11 @@ import { noteDocumented } from '../documented-answers'
 import { followHandlers } from '../follow-handlers'
 import { replyToErrors } from '../replies'
 import type { Reading } from '../routes'
-import { attribute, methodNamed, namesIn, type View, viewAt } from './django-classes'
+import { attribute, basesOf, methodNamed, namesIn, type View, viewAt } from './django-classes'
 import { ownKey } from './django-data'
 import { noteFilterSet } from './django-filters'
 import { paged } from './django-pages'
+import { pageMethods, usual } from './django-ready'
 import { settingsOf } from './django-settings'
 import { readPermissions } from './django-sign-in'
 import { lookupOf } from './django-urls'
@@ -37,7 +38,21 @@ export const actionNow = new Noted<string>()
 
 export function readOwn(reading: Reading, view: View, method: Located<'function'>): void {
   readPermissions(reading, method.code, view)
-  followView(reading, view)
+  if (followView(reading, view)) answerAsUsual(reading, view)
+}
+
+/** `return super().get(request)`: a page of the framework is shown as usual. */
+function answerAsUsual(reading: Reading, view: View): void {
+  const { tracer, contract } = reading
+  const page = basesOf(tracer, view).find((name) => usual(pageMethods, name))
+  if (!page) {
+    contract.gaps.add('response-schema-unknown')
+    return
+  }
+  const leadsOn = page.endsWith('RedirectView')
+  if (contract.method === 'POST') readForm(reading, view, page)
+  if (leadsOn || contract.method === 'POST') contract.reply({ status: '302' })
+  if (!leadsOn) contract.reply({ status: '200', schema: { type: 'string' }, mediaType: 'text/html' })
 }
 
 function serializerOf(reading: Reading, view: View, action: string): JsonObject {
@@ -98,6 +113,19 @@ export function readForm(reading: Reading, view: View, base: string): void {
   if (Object.keys(recordOf(properties)).length === 0) return
   const hasFile = Object.values(recordOf(properties)).some((one) => recordOf(one).format === 'binary')
   contract.bodyAs(hasFile ? 'multipart/form-data' : formType).schema = schema
+}
+
+/** `paginate_by = 10`, and what a list is searched by. */
+export function readPage(reading: Reading, view: View): void {
+  const { tracer, contract } = reading
+  const size = attribute(tracer, view, 'paginate_by')
+  if (size && !(size.is === 'constant' && size.value === null)) contract.query.get('page').schema = integer
+  if (!basesOf(tracer, view).some((name) => name.endsWith('FilterView'))) return
+  const fields = attribute(tracer, view, 'filterset_fields')
+  for (const name of fields?.is === 'object' ? fields.members.keys() : namesIn(fields))
+    contract.query.get(name).schema = { type: 'string' }
+  const filters = attribute(tracer, view, 'filterset_class')
+  if (filters ? !noteFilterSet(reading, filters) : !fields) contract.gaps.add('query-unknown')
 }
 
 /** `filterset_fields = ['status']`, and the words that search and order. */

@@ -321,9 +321,22 @@ function allWritten(schema: JsonObject): JsonObject {
 const form: Native = ({ tracer, self, named, args }) => {
   const schema = schemasOf(tracer).ofValue(self)
   const sent = allOf(named.get('data') ?? args[0] ?? unknown).find((one) => one.is === 'input')
-  if (sent && isKnownForm(schemasOf(tracer).resolved(schema))) takeAs(tracer, sent.input, schema)
+  if (sent?.is === 'input' && isKnownForm(schemasOf(tracer).resolved(schema)))
+    takeAs(tracer, sent.input, withOther(tracer, sent.input.schema, schema))
   return shapeValue('django.form', new Shape(schema))
 }
+
+/** Several forms may read what one page has sent: which of their fields have to come then can't be told. */
+function withOther(tracer: Tracing, before: JsonObject | undefined, schema: JsonObject): JsonObject {
+  const [first, second] = [before ?? {}, schema].map((one) =>
+    recordOf(schemasOf(tracer).resolved(one).properties),
+  )
+  const isOther = Object.keys(first!).length > 0 && Object.keys(second!).some((name) => !(name in first!))
+  if (!isOther) return schema
+  const properties = { ...first, ...second }
+  return { type: 'object', properties, 'x-discovery-incomplete': ['type'] }
+}
+
 const isKnownForm = (schema: JsonObject) => Object.keys(recordOf(schema.properties)).length > 0
 
 /** `plans: list[str] = ['free']`: what a serializer notes for itself is no field of its data. */
@@ -407,6 +420,13 @@ export const djangoData: Knowledge = {
       jsonColumn,
     ),
     ...each('mptt.models.TreeForeignKey', fields.ForeignKey),
+    // On a page, all tags stand in one text.
+    ...each('taggit.managers.TaggableManager taggit.managers.TaggableManager.new', column(string)),
+    ...each('taggit.forms.TagField taggit.forms.TagField.new', field(string, true)),
+    ...each(
+      'taggit.serializers.TagListSerializerField taggit.serializers.TagListSerializerField.new',
+      field({ type: 'array', items: string }, true),
+    ),
     ...each(
       'timezone_field.TimeZoneField django_countries.fields.CountryField phonenumber_field.modelfields.PhoneNumberField colorfield.fields.ColorField',
       column(string),

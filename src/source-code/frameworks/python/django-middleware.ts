@@ -3,6 +3,7 @@ import type { Guard, SignIn } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
 import { once } from '../../program/once'
 import {
+  allOf,
   itemsOf,
   type Located,
   type Module,
@@ -46,14 +47,17 @@ export function beforeView(reading: Reading, answering: Answering): 'passes' | '
   const { tracer, contract, path } = reading
   const { module } = answering
   const signOf = signsOf(reading, answering)
-  const listed = itemsOf(settingNamed(tracer, 'MIDDLEWARE'))
+  // `if settings.has_metrics: MIDDLEWARE = ['metrics.Before', *MIDDLEWARE]`
+  const [listed = []] = allOf(settingNamed(tracer, 'MIDDLEWARE'))
+    .map((one) => itemsOf(one))
+    .toSorted((one, other) => other.length - one.length)
   showAddress(reading, path)
   const guards = listed.flatMap((value): Guard[] => {
     const one = oneOf(classNamed(tracer, value, module))
     const name = plainTextOf(one) ?? ''
     if (name === 'django.contrib.auth.middleware.LoginRequiredMiddleware') {
       const isSpared = answering.isRest || isFalse(signOf('login_required'))
-      return [{ does: isSpared ? 'passes' : 'asks' }]
+      return [isSpared ? { does: 'passes' } : { does: 'asks', by: ofVisitor }]
     }
     if (demandsUser.test(name)) return [{ does: 'unknown' }]
     return methodsOf(tracer, one, module).map((method) => {
@@ -65,7 +69,8 @@ export function beforeView(reading: Reading, answering: Answering): 'passes' | '
   })
   contract.seen = undefined
   const asking = guards.find(({ does }) => does === 'asks')
-  if (asking) return asking.by && asking.by !== ofVisitor ? { by: asking.by } : {}
+  // What it looks at may be no credential that is known.
+  if (asking?.by) return asking.by === ofVisitor ? {} : { by: asking.by }
   const isListed = listed.some((one) => demandsUser.test(plainTextOf(one) ?? ''))
   const isOpen = guards.every(({ does }) => does === 'passes') && (isListed || !mayBeClosed(tracer))
   return isOpen ? 'passes' : 'unknown'

@@ -186,8 +186,37 @@ const shown: Record<string, { mediaType: string; schema: JsonObject }> = {
   sitemap: { mediaType: 'application/xml', schema: string },
 }
 
+/** The forms on pages of accounts, where a program names their views by themselves; some only show something (`''`). */
+const accounts: Record<string, string> = {
+  'django.contrib.auth.views.LoginView': 'username password',
+  'django.contrib.auth.views.LogoutView': '-',
+  'django.contrib.auth.views.PasswordChangeView': 'old_password new_password1 new_password2',
+  'django.contrib.auth.views.PasswordChangeDoneView': '',
+  'django.contrib.auth.views.PasswordResetView': 'email',
+  'django.contrib.auth.views.PasswordResetDoneView': '',
+  'django.contrib.auth.views.PasswordResetConfirmView': 'new_password1 new_password2',
+  'django.contrib.auth.views.PasswordResetCompleteView': '',
+  ...each('allauth.account.views.LoginView allauth.account.views.login', 'login password remember?'),
+  ...each('allauth.account.views.LogoutView allauth.account.views.logout', '-'),
+  ...each('allauth.account.views.PasswordResetView allauth.account.views.password_reset', 'email'),
+  ...each(
+    'allauth.account.views.PasswordChangeView allauth.account.views.password_change',
+    'oldpassword password1 password2',
+  ),
+}
+
+/** Whether a view of a package is one of those. */
+export const isAccount = (path: string): boolean => Object.hasOwn(accounts, path)
+
 /** Answers as a view of a package does, if its name says that. */
-export function showAs({ tracer, contract }: Reading, path: string): void {
+export function showAs(reading: Reading, path: string): void {
+  const { tracer, contract } = reading
+  const form = accounts[path]
+  if (form !== undefined) {
+    const fields = form.split(' ').filter((one) => /\w/.test(one))
+    answerPage(reading, { method: contract.method, path: '', isPage: true, fields })
+    return
+  }
   const page = shown[path.split('.').at(-1)!]
   if (!page) return
   contract.isFollowed = true
@@ -202,8 +231,8 @@ export function showAs({ tracer, contract }: Reading, path: string): void {
 export function admitted(name: string): Known['who'] {
   if (/^(?:drf_spectacular|django)\.views\.|^django\.contrib\.(?:syndication|sitemaps)\./.test(name))
     return 'public'
-  if (!name.startsWith('django.contrib.auth.')) return undefined
-  return /PasswordChange/.test(name) ? 'session' : 'public'
+  if (!name.startsWith('django.contrib.auth.') && !isAccount(name)) return undefined
+  return /Password_?Change/i.test(name) ? 'session' : 'public'
 }
 
 /** What a view of a package takes, by its name: those that sign users in or out take a body, others show something. */

@@ -68,6 +68,8 @@ export const pageMethods: Record<string, string[]> = {
   TemplateView: ['GET'],
   RedirectView: ['GET'],
   ListView: ['GET'],
+  // A list that `django_filters` searches.
+  FilterView: ['GET'],
   DetailView: ['GET'],
   FormView: ['GET', 'POST'],
   CreateView: ['GET', 'POST'],

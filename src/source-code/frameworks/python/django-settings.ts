@@ -11,7 +11,7 @@ const settingsFiles = once(({ program }: Tracing): readonly Module[] => {
   })
   const isSaid = (path: string) => said.some((one) => path === one || path.endsWith(`/${one}`))
   const files = program.paths
-    .filter((path) => isSaid(path) || /(?:^|\/)settings(?:\/[\w/]+)?\.py$/.test(path))
+    .filter((path) => isSaid(path) || /(?:^|\/)settings(?:\/[\w/.]+)?\.py$/.test(path))
     .sort((one, other) => Number(isSaid(other)) - Number(isSaid(one)))
     .flatMap((path) => program.module(path) ?? [])
   return files
@@ -19,18 +19,20 @@ const settingsFiles = once(({ program }: Tracing): readonly Module[] => {
 
 /** `settings.API_PREFIX`, as the program says it. */
 export function settingNamed(tracer: Tracing, name: string): Value | undefined {
-  for (const module of settingsFiles(tracer)) {
-    const value = tracer.names.exported(module, name, 'value') ?? inClasses(tracer, module, name)
+  const files = settingsFiles(tracer)
+  for (const module of files) {
+    const value = tracer.names.exported(module, name, 'value')
     if (value) return value
   }
-  return undefined
+  return files.map((module) => inClasses(tracer, module, name)).find(Boolean)
 }
 
 /** `class Base(Configuration): API_PREFIX = 'api'`: the first class is the one that all others begin with. */
 function inClasses(tracer: Tracing, module: Module, name: string): Value | undefined {
   for (const type of module.types.values()) {
     const value = tracer.member(type, name, module)
-    if (isKnown(value)) return value
+    // What the class of a package has can't be told.
+    if (isKnown(value) && value.is !== 'outside') return value
   }
   return undefined
 }

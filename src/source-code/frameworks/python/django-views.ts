@@ -1,5 +1,5 @@
 import { partly } from '../../libraries/python'
-import { isMethod } from '../../program/contract'
+import { formType, isMethod } from '../../program/contract'
 import type { Call, Tracing } from '../../program/natives'
 import {
   isTrue,
@@ -20,9 +20,17 @@ import { sourceOf } from '../handler-code'
 import { allMethods, methodOf } from '../marks'
 import type { Reading, Router } from '../routes'
 import { failsAt } from './arguments'
-import { followView, noteKeys, readAction, readForm, readOwn } from './django-actions'
+import { followView, noteKeys, readAction, readForm, readOwn, readPage } from './django-actions'
 import { attribute, basesOf, foreignBases, methodNamed, typeOf } from './django-classes'
-import { admitted, answering, answerPage, type Known, methodsOfForeign, showAs } from './django-packages'
+import {
+  admitted,
+  answering,
+  answerPage,
+  isAccount,
+  type Known,
+  methodsOfForeign,
+  showAs,
+} from './django-packages'
 import {
   actionMethods,
   actionsOf,
@@ -151,6 +159,8 @@ export function addView(
       if (!asksThere && around.some((name) => demandsUser.test(name)))
         reading.contract.gaps.add('auth-unknown')
       follow(reading)
+      // A form never comes with a GET; a helper that looks into one serves other methods, too.
+      if (method === 'GET') reading.contract.bodyTypes.delete(formType)
       if (asksThere) admit(reading, 'session')
       const sends = reading.contract.replies.some((one) => one.status.startsWith('2') && one.mediaType)
       if (sends && rendersAnew(tracer, view, module)) reading.contract.gaps.add('response-schema-unknown')
@@ -180,6 +190,7 @@ export function addView(
           return
         }
         if (method === 'POST' && view.is === 'type') readForm(reading, view, name)
+        if (/(?:List|Filter)View$/.test(name) && view.is === 'type') readPage(reading, view)
         reading.contract.reply({ schema: { type: 'string' }, mediaType: 'text/html' })
         // A form that is right leads to another page.
         if (method === 'POST') reading.contract.reply({ status: '302' })
@@ -274,13 +285,20 @@ export function addView(
       else if (!letIn && (own.size === 0 || methods.length > 1 || methodsShown().length > 0))
         for (const method of methods)
           if (!own.has(method))
-            add(method, view, (reading) =>
+            add(method, view, (reading) => {
+              const isPlain = isAccount(base) && !changesForm(tracer, view as Located<'type'>)
+              if (isPlain) showAs(reading, base)
               // What is changed may ask for more.
-              admit(reading, admitted(base) === 'session' ? 'session' : undefined),
-            )
+              admit(reading, isPlain || admitted(base) === 'session' ? admitted(base) : undefined)
+            })
     }
   }
 }
+
+/** Whether a page of accounts may take, or ask for, something else than the one that it builds on. */
+const changesForm = (tracer: Tracing, view: Located<'type'>): boolean =>
+  allMethods(tracer, view).some(({ code }) => !/^get_(?:context_data|\w*_url)$/.test(code.name)) ||
+  ['form_class', 'authentication_form'].some((name) => attribute(tracer, view, name) !== undefined)
 
 /** Whether all that a view builds on outside of the program is Django's own. */
 const isOfDjango = (tracer: Tracing, view: Located<'type'>): boolean =>

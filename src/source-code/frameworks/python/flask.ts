@@ -107,6 +107,8 @@ const read = (reading: Reading, owner?: Value, inputOf?: (name: string) => Value
     ]),
   )
   const shown = handler.is === 'function' ? followAround(reading, handler, handed) : handler
+  const before = [...contract.bodyTypes]
+  contract.bodyTypes.clear()
   const answering = { ...reading, guards: [], route: { ...route, handlers: [shown] } }
   // A wrapper takes all of them by their names.
   const isWrapper = shown.is === 'function' && shown.wraps !== undefined
@@ -116,11 +118,23 @@ const read = (reading: Reading, owner?: Value, inputOf?: (name: string) => Value
     (value) => answer(reading, value, written),
     isWrapper ? handed : undefined,
   )
+  if (contract.hasMerged)
+    for (const name of templateNames(reading.path))
+      for (const { members } of [contract.query, contract.body]) members.delete(name)
   fillDocumented(reading, documented)
-  // What stands around all handlers may look into a body, which this one has no use for.
+  const parts = [...contract.body.members]
+  // What stands around many handlers may look into a body, which this one has no use for.
+  const isHandedOn = names.some((name) => !variables.includes(name))
   const isAside =
-    contract.method === 'GET' && ![...contract.body.members.values()].some(({ required }) => required)
-  if (isAside && contract.body.schema === undefined) contract.bodyTypes.clear()
+    contract.body.schema === undefined &&
+    // What was read there may be what the handler is given: then the address has a place for it, too.
+    (!isHandedOn || parts.every(([name]) => contract.query.members.has(name))) &&
+    !parts.some(([, { required }]) => required) &&
+    (contract.method === 'GET' || (contract.bodyTypes.size === 0 && !contract.isBodyElsewhere))
+  if (isAside) contract.bodyTypes.clear()
+  else for (const type of before) contract.bodyTypes.add(type)
+  // `request.args.get('case', type=int)`, or the same of the body
+  for (const [name, part] of parts) part.schema ??= contract.query.members.get(name)?.schema
 }
 
 /** The method of an object that was made as its class makes it. */
@@ -391,12 +405,23 @@ const part =
 const isEmptyText = (one: Value | undefined) => one?.is === 'text' && one.text === ''
 
 const response: Native = (call) => {
+  const made = responseTo(call)
+  const given = allOf(call.named.get('response') ?? call.args[0])
+  // What a handler gives on other ways can't be told; an answer that began as an empty text may be what was not reached.
+  const isOpen =
+    given.some((one) => partlyKnown(call.tracer).has(one)) ||
+    (given.some(isEmptyText) && call.tracer.contract.isUnfinished)
+  if (isOpen) partlyKnown(call.tracer).add(made)
+  return made
+}
+
+function responseTo(call: Call): Value {
   const { tracer, args, named } = call
   const [given = named.get('response'), second] = args
   // `if found is None: found = ''`
   const telling = allOf(given).filter((one) => !isEmptyText(one))
   if (given?.is === 'either' && telling.length > 0)
-    return eitherOf(telling.map((one) => response({ ...call, args: [one, ...args.slice(1)] })))
+    return eitherOf(telling.map((one) => responseTo({ ...call, args: [one, ...args.slice(1)] })))
   const isOpen = telling.length === 0 && allOf(given).some((one) => partlyKnown(tracer).has(one))
   const first = isOpen ? unknown : given
   const inner = first && responseIn(first)
@@ -599,6 +624,12 @@ export const flask: Framework = {
       // `request.all_params`: what the program itself has put there of all that was sent
       '*': (_: Value, { contract }: Call['tracer'], name: string) => {
         if (!/^(?!view_args).*(?:data|params?|payload|args|body)$/i.test(name)) return undefined
+        // `request.all_data`: a field is sent where the method has a place for it, or stands in the address.
+        if (/^all_/.test(name)) {
+          contract.hasMerged = true
+          const input = contract.method === 'GET' ? contract.query : contract.bodyAs('application/json')
+          return { is: 'input', input }
+        }
         contract.gaps.add(contract.method === 'GET' ? 'query-unknown' : 'body-unknown')
         return unknown
       },

@@ -1,6 +1,7 @@
 import { plainBody } from '../../libraries/python-bodies'
-import { type Call, type Knowledge, methodsOf } from '../../program/natives'
+import { type Call, type Knowledge, methodsOf, type Native } from '../../program/natives'
 import { unknown, type Value } from '../../program/values'
+import { each } from '../../types/basics'
 
 const part =
   (name: 'query' | 'path' | 'header' | 'cookie') =>
@@ -22,7 +23,8 @@ export const starletteRequests: Knowledge = {
     ...methodsOf(requestTypes, {
       json: ({ tracer }) => ({ is: 'input', input: tracer.contract.bodyAs('application/json') }),
       form: ({ tracer }) => ({ is: 'input', input: tracer.contract.bodyAs('multipart/form-data') }),
-      body: ({ self = unknown, tracer }) => plainBody(self, tracer),
+      // `async for chunk in request.stream(): …`
+      ...each('body stream', (({ self = unknown, tracer }: Call) => plainBody(self, tracer)) as Native),
     }),
   },
   members: {

@@ -9,15 +9,14 @@ const isCredential =
 export const isForOthers = /[cx]srf|state|nonce|next|redirect|lang|locale|agent|idempotency|cache|flash/i
 export const showsWho = (name: string): boolean => isCredential.test(name) && !isForOthers.test(name)
 /** `?api_key=…`; other names of an address may mean something else. */
-export const isKey =
-  /^(?:(?:api|access|auth)[-_]?)?(?:key|token)$|^client_?(?:id|secret)$|^(?:jwt|bearer|auth)$/i
+export const isKey = /^(?:(?:api|access|auth)[-_]?)?(?:key|token)$|^client_?secret$|^(?:jwt|bearer|auth)$/i
 
 /** A form with a password is there to sign in. */
 export const isFormKey = /^(?:(?:access|auth)_?token|api_?key|secret)$/i
 
 /** Headers that any request may have, even an anonymous one. */
 const isUsual =
-  /^(?:accept|content|user-agent|host|origin|referer|if-|range|connection|x-forwarded|x-real-ip|x-request|forwarded|upgrade|date|cache|pragma|dnt|sec-|x-requested|x-http-method|via|cf-|x-github|x-gitlab|x-hub)/i
+  /^(?:accept|content|user-agent|host|origin|referer|if-|range|connection|x-forwarded|x-real-ip|x-request|remote-(?!user)|server-|forwarded|upgrade|date|cache|pragma|dnt|sec-|x-requested|x-http-method|via|cf-|x-github|x-gitlab|x-hub)/i
 export const isOwnHeader = (name: string): boolean => !isUsual.test(name) && !isForOthers.test(name)
 /** A secret; `X-User` and `Remote-Role` are written by a proxy, once it has let a user in. */
 export const isSecret = /key|token|secret|signature|auth(?!or)/i

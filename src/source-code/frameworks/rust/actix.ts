@@ -22,7 +22,7 @@ import { type Reading, Router, Routers, routerValue, routerWith } from '../route
 import { statusOf } from '../status'
 import { signIn } from '../ways-to-sign-in'
 import { begun, methodIn, type Reply, readHandler, replyOf, rustReplies } from './handlers'
-import { noteLayers } from './sign-in'
+import { noteLayers, routeGuard } from './sign-in'
 
 const style = braces()
 const scope = 'actix.Scope'
@@ -53,7 +53,11 @@ function addMarked(tracer: Tracing, router: Router, one: Value): void {
     const methods = verbs.includes(mark.name) ? [mark.name] : mark.name === 'route' ? methodsIn(one.code) : []
     const path = mark.args[0] && tracer.evaluate(mark.args[0].value, one.scope)
     const guards = mark.args.flatMap(({ name, value }) =>
-      name === 'wrap' ? [tracer.evaluate(value, one.scope)] : [],
+      name === 'wrap'
+        ? [tracer.evaluate(value, one.scope)]
+        : name === 'guard' && value.is === 'text'
+          ? [routeGuard(tracer, value.value, one.scope)]
+          : [],
     )
     // `#[actix_web_grants::protect("READ")]`
     if (one.code.marks.some(({ name }) => /(?:^|\W)protect$/.test(name))) guards.push(outside('protect'))

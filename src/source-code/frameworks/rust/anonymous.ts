@@ -189,13 +189,18 @@ function endsOf(
   return walk.ends
 }
 
-/** `Query(params): Query<Params>` of a layer, where the address may have a token. */
+/** What a layer takes of a request: `Option<TypedHeader<Authorization<Bearer>>>`, or `Query<Params>` with a token. */
 function tokenIn({ tracer, code, clues }: Walk, type: Type | undefined): Thing | undefined {
   const isLayer = code.code.parameters.some(
     (one) => one.type?.is === 'named' && /(?:^|::)Next$/.test(one.type.name),
   )
-  if (!isLayer || type?.is !== 'named' || !/(?:^|::|\.)Query$/.test(type.name) || !type.of[0])
-    return undefined
+  if (!isLayer || !type) return undefined
+  if (/"(?:\w+::)*Authorization"/.test(JSON.stringify(type))) {
+    clues.asking.add(code)
+    clues.reads.push({ place: 'header', name: 'Authorization' })
+    return nothing
+  }
+  if (type.is !== 'named' || !/(?:^|::|\.)Query$/.test(type.name) || !type.of[0]) return undefined
   const meaning = tracer.meanings.of({ type: type.of[0], module: code.scope.module })
   const fields = meaning.is === 'defined' ? meaning.code.fields : []
   const token = fields.find(({ name }) => /^(?:(?:access|auth)_)?token$|^api_?key$/.test(name))
@@ -525,6 +530,8 @@ function ofWrapped(
   if (/^unwrap_or_default$/.test(name)) return isBad ? unsure : thing.of!
   if (/^(?:unwrap_or|unwrap_or_else|or|or_else)$/.test(name)) {
     const [other] = args
+    // `list(request).await.or_else(without_404)` makes another error of one.
+    if (name === 'or_else' && isError(thing) && /identifier$/.test(other?.type ?? '')) return thing
     const value = evaluate(walk, names, other?.type === 'closure_expression' ? other.get('body') : other)
     return isBad ? value : name.startsWith('unwrap') ? thing.of! : thing
   }
@@ -592,7 +599,7 @@ function askedOf(
   const key = args[0] && keyOf(walk, names, args[0])
   const said = key ?? args[0]?.text ?? types
   // `X-Save-Session: false` says what is to come of a sign-in.
-  if (isForOthers.test(said) || /save/i.test(said)) return unsure
+  if (isForOthers.test(said) || /save/i.test(said) || ofOtherThing.test(said)) return unsure
   const isCookie = /cookie|\bjar\b/i.test(`${of.text}.${name}`)
   if (!showsWho.test(said) && !(isCookie && key)) return unsure
   clues.asking.add(code)
@@ -601,6 +608,8 @@ function askedOf(
   if (read.name && !clues.reads.some((one) => one.name === read.name)) clues.reads.push(read)
   return name === 'contains_key' ? no : nothing
 }
+/** `X-Request-Id`, `x-project-id` */
+const ofOtherThing = /(?:request|trace|correlation|project|tenant|org\w*|workspace)[-_]?id\b/i
 const showsWho =
   /authori[sz]ation|token|jwt|session|api[-_]?key|secret|\bauth\b|(?:^|[-_.:])(?:user|sid|key|id)\b(?!.*agent)/i
 

@@ -279,7 +279,13 @@ export function readHandler(
   if (/NamedFile/.test(JSON.stringify(code.returns ?? ''))) {
     contract.reply({ schema: binary, mediaType: 'application/octet-stream' })
   }
-  const returns = code.returns && { type: code.returns, module }
+  // A closure gives what the function gives that it calls.
+  const given = oneOf(value)
+  const returns = code.returns
+    ? { type: code.returns, module }
+    : given.is === 'instance'
+      ? given.typed
+      : promised(given, module)
   noteReplies(tracer, value, returns && answered(tracer, returns))
   if (contract.replies.length === 0 && returns) {
     const good = whenGood(tracer, returns)
@@ -295,13 +301,26 @@ export function readHandler(
     else if (good.is === 'defined') {
       const self = tracer.instance({ ...good, type: named(good.code.name) })
       const { status = '200', ...sent } = sentAs(tracer, self, good.module) ?? {}
+      const isData = /"(?:\w+::)*Serialize"/.test(JSON.stringify(markOf(good.code, 'derive')?.args ?? ''))
       if (sent.value) contract.reply({ status, ...sent })
+      // A macro may say how it is sent.
+      else if (isData) contract.reply({ value: self, mediaType: 'application/json' })
     }
   }
-  if (contract.replies.length === 0 && !returns) contract.reply()
+  const isCall = given.is === 'outside' && given.path.endsWith('()')
+  const isUntold = code.name === '' && (given.is === 'unknown' || isCall)
+  if (contract.replies.length === 0 && !returns && !isUntold) contract.reply()
   // What its types don't read is any text.
   contract.path.isWhole = true
   noteErrors(reading, code.returns, module)
+}
+
+/** `I::list(query)`, where all that is known of `I` is a trait in the same file. */
+function promised(value: Value, module: Module): Typed | undefined {
+  const [, name] = (value.is === 'outside' && /^[A-Z]\w*\.(\w+)\(\)$/.exec(value.path)) || []
+  const traits = name ? [...module.methods].filter(([key]) => key.endsWith(`.${name}`)) : []
+  const type = traits[0]?.[1].returns
+  return type && { type, module }
 }
 
 /** `Json<serde_json::Value>` */

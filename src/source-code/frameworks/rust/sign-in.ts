@@ -9,6 +9,7 @@ import {
   oneOf,
   outside,
   plainTextOf,
+  type Scope,
   unknown,
   type Value,
 } from '../../program/values'
@@ -156,9 +157,29 @@ export function noteLayers({ tracer, contract, guards, route, path }: Reading): 
     const known = isOfSettings
       ? found.map((one) => ({ ...one, does: one.does === 'asks' ? 'asks some' : one.does }) as const)
       : found
-    const [whole] = parts
+    // `option_layer(origins.map(cors))`
+    const [whole] = parts.filter((part) => part.is !== 'outside' || !mayLeaveOut.test(part.path))
     contract.guards.push(...(known.length > 0 || !whole ? known : [ofPackage(whole)]))
   }
+}
+
+const mayLeaveOut = /\beither\.Either$|\boption_layer(?:\(\))?$/
+
+const asksForKey = /key|token|secret|password|\bauth/i
+
+/** `#[patch("/count", guard = "has_admin_key")]`: without that header, there is no such route. */
+export function routeGuard(tracer: Tracing, name: string, scope: Scope): Value {
+  const one = oneOf(tracer.evaluate({ is: 'name', name }, scope))
+  const source = one.is === 'function' ? textOfCode(tracer, one) : ''
+  const [, header = ''] = /\.get\(\s*("[\w-]+"|[A-Z][A-Z0-9_]*)\s*\)/.exec(source) ?? []
+  const key = header.startsWith('"')
+    ? header.slice(1, -1)
+    : one.is === 'function' && header
+      ? plainTextOf(tracer.evaluate({ is: 'name', name: header }, one.scope))
+      : undefined
+  return key && asksForKey.test(name + header)
+    ? outside('route guard', { data: key })
+    : outside('actix_web.guard')
 }
 
 /** Layers of packages that only prepare requests and answers. */
@@ -178,10 +199,14 @@ const asks =
   /^(?!.*[cx]srf).*(?:auth|api_?key|jwt|token|session|log_?in|signed|guard|protect|require|admin|permission|role)/i
 const fillsExtensions = /\bextensions_mut\(\)\s*\.insert\(/
 
+/** `bad_request("The shop is required, and must be passed in a header.")` */
+const needsHeader = /"[^"]*\b(?:required|missing)\b[^"]*\bheaders?\b[^"]*"/i
+
 function layerOf(tracer: Tracing, value: Value, path: string): Guard | undefined {
   if (value.is === 'outside') {
     if (value.path === 'sign-in')
       return { does: 'asks', by: signInBy(value.data as 'bearerAuth' | 'basicAuth') }
+    if (value.path === 'route guard') return { does: 'asks', by: signInWithHeader(value.data as string) }
     if (/jwt|header\w*\.bearer\b/i.test(value.path)) return { does: 'asks', by: signInBy('bearerAuth') }
     return /header\w*\.basic\b/i.test(value.path) ? { does: 'asks', by: signInBy('basicAuth') } : undefined
   }
@@ -198,6 +223,9 @@ function layerOf(tracer: Tracing, value: Value, path: string): Guard | undefined
   const [serve] = serving
   if (serving.length !== 1 || !serve) return asks.test(type.code.name) ? { does: 'unknown' } : undefined
   const guard = layerBy(tracer, serve, path)
+  // Which headers these are is said elsewhere.
+  if (needsHeader.test(textOfCode(tracer, serve).replace(/authorization/gi, '')))
+    tracer.contract.gaps.add('header-unknown')
   // It puts the user of a request into its extensions, as something else finds it.
   const source = tracer.program.excerpt(type.module.path, 1, Number.POSITIVE_INFINITY)
   const by =

@@ -46,7 +46,10 @@ export class Expressions {
   ) {}
 
   evaluate(one: Expression, names: Names): Thing {
+    const { isRouteAsked } = this.way
     const found = this.#valueOf(one, names)
+    // `request.method === 'OPTIONS'` is known, so no later test hangs on it.
+    if (found.is === 'plain' && typeof found.value === 'boolean') this.way.isRouteAsked = isRouteAsked
     if (found.is === 'plain' || !readsSetting.test(one.is)) return found
     const setting = this.way.language.setting?.(this.way, one, names)
     if (setting || found !== unknown) return setting ?? found

@@ -54,7 +54,8 @@ export function callForeign(
   // Harmless functions, such as loggers, don't refuse a request.
   if (isRequest && !isOther) way.isShown = true
   // `sso.find(request)`, `users.findByToken(token)`: nothing is found.
-  const lacks = args.some(lacksSomething)
+  const lacks = [...args, ...(args.named?.values() ?? [])].some(lacksSomething)
+  way.isKeyShown ||= lacks && !isOther
   const isVain = isOther
     ? lacks && checks.test(path)
     : isRequest || lacks || (self !== undefined && isMissing(self))

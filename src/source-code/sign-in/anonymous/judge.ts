@@ -1,5 +1,7 @@
+import { isKeyHeader } from '../../frameworks/ways-to-sign-in'
 import type { Guard } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
+import { isForEverybody, isLeftToSettings } from './settings'
 import { signInsOf } from './sign-ins'
 import type { Language } from './way'
 import type { Outcome, Outcomes } from './ways'
@@ -27,7 +29,8 @@ export function judgeHandler(tracer: Tracing, language: Language, ways: Outcomes
   const isTold =
     !ways.isCut ||
     (isSure && missed.every(({ isReached, way }) => !isReached || way.isForWho)) ||
-    isTriedOut(ways)
+    isTriedOut(ways) ||
+    isRefusedThroughout(ways)
   if (answered.length === 0 && !isOpen && isTold && missed.length > 0) {
     // Whoever sends a wrong password needs no sign-in before that.
     if (ways.every(({ way, isReached }) => way.isSigningIn && isReached)) return { does: 'answers' }
@@ -41,7 +44,9 @@ export function judgeHandler(tracer: Tracing, language: Language, ways: Outcomes
     ...(isForWho ? missed : ways.filter((one) => isKept(one) && one.way.missedAfter !== undefined)),
     ...answered.filter(({ way }) => way.isGuest),
   ]
-  if (answered.length > 0 && asking.length > 0 && areRead(ways, asking, answered))
+  const kept = missed.filter(({ isReached }) => !isReached)
+  const isLeft = areRead(ways, asking, answered) || isLeftToSettings(kept, answered)
+  if (answered.length > 0 && asking.length > 0 && isLeft)
     return { does: 'asks some', ...signInsOf(tracer, language, asking) }
   // A handler that reads no credentials is public, even if it only answers errors such as 404.
   const asksNobody =
@@ -50,7 +55,13 @@ export function judgeHandler(tracer: Tracing, language: Language, ways: Outcomes
       ({ how, status, isReached, way }) =>
         isReached && how !== 'open' && way.looked.length === 0 && !/^40[135]$/.test(status ?? ''),
     )
-  const isPublic = (answered.length > 0 || asksNobody) && !isForWho && !isUntold(ways) && !ways.some(isVain)
+  const isPublic =
+    (answered.length > 0 || asksNobody) &&
+    !isForWho &&
+    !isUntold(ways) &&
+    !ways.some(isVain) &&
+    !kept.some(isTurnedAway) &&
+    !(answered.length > 0 && answered.every(readsKey))
   return { does: isPublic ? 'answers' : 'unknown' }
 }
 
@@ -73,15 +84,19 @@ export function judgeMiddleware(tracer: Tracing, language: Language, ways: Outco
   // Without a look at who sends a request, it refuses others, such as those from elsewhere.
   const mayAsk =
     (passed.length === 0 && kept.length < ways.length) ||
-    kept.some(({ status }) => status === '401') ||
+    kept.some((one) => one.status === '401' && !isForEverybody(one, passed)) ||
     isDecidedByMissing(missed, passed) ||
     passed.some(({ way }) => way.isUnsure)
   if (!mayAsk) return { does: 'passes', ...by }
-  const isForSome = missed.some(({ way }) => way.missedAfter !== undefined) && isRefused && isTold
-  return {
-    does: passed.length > 0 && isForSome && areRead(ways, missed, passed) ? 'asks some' : 'unknown',
-    ...by,
-  }
+  // `405` and `503` tell of the server, whoever asks.
+  const isForSome =
+    missed.some(
+      ({ status, way }) => way.missedAfter !== undefined && !/^(?:405|429|503)$/.test(status ?? ''),
+    ) &&
+    isRefused &&
+    isTold
+  const isLeft = areRead(ways, missed, passed) || isLeftToSettings(missed, passed)
+  return { does: passed.length > 0 && isForSome && isLeft ? 'asks some' : 'unknown', ...by }
 }
 
 /** No code on the way was out of sight, and it isn't the route that decides who is refused. */
@@ -107,6 +122,11 @@ const isTriedOut = (ways: Outcomes): boolean =>
   ways.every(({ how }) => how === 'refused') &&
   ways[0]!.way.taken.every((decision, at) => ways.some(({ way }) => way.taken[at] === !decision))
 
+/** Some paths weren't tried, but of many none led to an answer, and on some of them a credential was missing. */
+const isRefusedThroughout = (ways: Outcomes): boolean =>
+  ways.length >= 16 &&
+  ways.some(({ status, way }) => status === '401' && way.missedAfter !== undefined && way.looked.length > 0)
+
 /** Whatever was decided since a credential was missing, the request gets no further. */
 const isSettled = ({ way: { missedAfter, taken } }: Outcome, ways: Outcomes): boolean =>
   missedAfter !== undefined &&
@@ -126,6 +146,16 @@ const isVain = ({ status, isReached, way }: Outcome): boolean =>
   !way.isSigningIn &&
   way.looked.length > way.lookedBefore &&
   way.missedAfter === undefined
+
+/** `directory.handle(request.headers.get('Authorization'))`: whoever gets it may refuse the request. */
+const readsKey = ({ way }: Outcome): boolean =>
+  way.isKeyShown &&
+  !way.isSigningIn &&
+  way.looked.slice(way.lookedBefore).some(({ place, name }) => place === 'header' && isKeyHeader.test(name))
+
+/** Middleware answers with status 200 that a request lacks credentials: `{ code: 401, msg: 'Login required' }` */
+const isTurnedAway = ({ how, way }: Outcome): boolean =>
+  how === 'answered' && way.missedAfter !== undefined && !way.isSigningIn
 
 const isRefusedForWho = ({ how, status, way }: Outcome): boolean =>
   how === 'refused' && isRefusal(status) && way.isForWho

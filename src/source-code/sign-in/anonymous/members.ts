@@ -39,7 +39,9 @@ export class Members {
     const found = this.#find(of, name)
     const { language } = this.way
     const isTyped = language.hasZeros && found.is === 'started' && found.value.is === 'instance'
-    return found === unknown || isTyped ? (language.named?.(this.way, name) ?? found) : found
+    // A class of a package has it: `$this->auth->user()`
+    const isAuth = found.is === 'started' && found.value.is === 'outside' && found.value.path === 'auth'
+    return found === unknown || isTyped || isAuth ? (language.named?.(this.way, name) ?? found) : found
   }
 
   #find(of: Thing, name: string): Thing {

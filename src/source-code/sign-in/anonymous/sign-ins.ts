@@ -36,7 +36,9 @@ export function signInsOf(
   const isToldBetter = [...found.values()].some(({ scheme }) => scheme.type === 'http')
   if (isToldBetter) found.delete(JSON.stringify(signInWithHeader('Authorization').scheme))
   const isOther = ways.some(
-    ({ signIns, looked }) => signIns.includes(undefined) || looked.some(({ name }) => isSignature.test(name)),
+    ({ signIns, looked }) =>
+      signIns.includes(undefined) ||
+      looked.some(({ place, name }) => place !== 'header' && isSignature.test(name)),
   )
   const [by, ...or] =
     found.size > 0 || isOther
@@ -51,7 +53,7 @@ function looksOf({ looked, lookedBefore }: Way): readonly Looked[] {
   return own.length > 0 && own.every(({ place }) => /^(?:header|query|cookie)$/.test(place)) ? own : looked
 }
 
-/** Other servers sign what they send to a webhook; no user has such a key. */
+/** Other servers sign what they send to a webhook: `Stripe-Signature`. */
 const isSignature = /signature/i
 
 /** Programs call an API with the first ones. */
@@ -101,7 +103,7 @@ function signInAt(
   if (place === 'cookie') return signInWithCookie(name)
   if (place === 'query') return signInWithQuery(name)
   if (place === 'session') return language.session?.(tracer)
-  if (place !== 'header' || !isKeyHeader.test(name)) return undefined
+  if (place !== 'header' || !(isKeyHeader.test(name) || isSignature.test(name))) return undefined
   if (!/^authorization$/i.test(name)) return signInWithHeader(name)
   const words = wordsOf(tracer, [way])
   if (ownScheme.test(words)) return signInWithHeader('Authorization')

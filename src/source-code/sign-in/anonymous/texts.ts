@@ -18,6 +18,7 @@ const ofTexts = new Map(
       ['touppercase toupper upper', (text) => text.toUpperCase()],
       ['trim strip trimspace', (text) => text.trim()],
       ['rstrip trimright', (text, one) => withoutEnd(text, one)],
+      ['lstrip trimleft', (text, one) => reversed(withoutEnd(reversed(text), one))],
       ['tostring name', (text) => text],
       ['equals', (text, one) => text === one],
       ['equalsignorecase', (text, one) => text.toLowerCase() === one.toLowerCase()],
@@ -34,6 +35,8 @@ function withoutEnd(text: string, characters: string): string {
   while (end > 0 && (characters ? characters.includes(text[end - 1]!) : !text[end - 1]!.trim())) end--
   return text.slice(0, end)
 }
+
+const reversed = (text: string): string => [...text].toReversed().join('')
 
 const plainName = (name: string) => name.replaceAll('_', '').toLowerCase()
 

@@ -64,9 +64,9 @@ export const tested = (holds: boolean | undefined): Thing => (holds === undefine
 export const isMissing = (one: Thing | undefined): boolean =>
   one?.is === 'plain' && one.isMissed === true && one.value === undefined
 
-/** `request.query.token ?? ''` */
+/** `request.query.token ?? ''`, `header ? header.slice(7) : null` */
 export const isEmpty = (one: Thing | undefined): boolean =>
-  isMissing(one) || (one?.is === 'plain' && one.isMissed === true && one.value === '')
+  isMissing(one) || (one?.is === 'plain' && one.isMissed === true && (one.value ?? '') === '')
 
 export const textIn = (one: Thing | undefined): string | undefined =>
   one?.is === 'plain' && typeof one.value === 'string' ? one.value : undefined

@@ -8,7 +8,7 @@ import { isHarmless, wraps } from '../names'
 import { checksSignature } from '../open-sign-ins'
 import { refusal } from '../refusing'
 import { End, Thrown } from './ends'
-import { Expressions, inOrder, isLogging, ownerOf } from './expressions'
+import { Expressions, inOrder, isLogging, isOfSettings, ownerOf } from './expressions'
 import { callForeign, makeForeign } from './foreign'
 import { Members } from './members'
 import { statusIn } from './responses'
@@ -56,6 +56,10 @@ export class Walk extends Way {
 
   isWithin(names: RegExp): boolean {
     return this.#running.some((one) => names.test(one.code.name || one.name || ''))
+  }
+
+  get isFailing(): boolean {
+    return this.#caught !== undefined
   }
 
   get isPrepared(): boolean {
@@ -279,8 +283,14 @@ export class Walk extends Way {
     const [only, another] = body
     if (gives === 'all' && only?.is === 'each' && !another) {
       const over = this.evaluate(only.over, names)
-      const isNone = over.is === 'list' && over.items.length === 0
-      return isMissing(over) ? missing : isNone ? { is: 'list', items: [] } : unknown
+      if (over.is !== 'list' || over.items.length > mostRounds) return isMissing(over) ? missing : unknown
+      // `[one.match(path) for one in open_addresses]`
+      const items = over.items.flatMap((item) => {
+        const inner = this.#within(names)
+        this.#bind(only.to, item, inner)
+        return this.#execute(only.body, inner) ?? []
+      })
+      return { is: 'list', items }
     }
     return this.#execute(body, this.#within(names)) ?? unknown
   }
@@ -331,7 +341,8 @@ export class Walk extends Way {
     switch (one.is) {
       case 'let':
         this.#bind(one.to, this.#opened(one.to, this.#result(one.to, this.#declared(one, names))), names)
-        if (typeof one.to === 'string' && isCall(one.value)) names.found.add(one.to)
+        if (typeof one.to === 'string' && one.value && (isCall(one.value) || isOfSettings(one.value, names)))
+          names.found.add(one.to)
         return undefined
       case 'set':
         this.assign(

@@ -120,6 +120,8 @@ export abstract class Way {
   missedAfter: number | undefined
   /** Code that can't be read was handed the whole request. */
   isShown = false
+  /** Code that can't be read was given a credential, which is missing. */
+  isKeyShown = false
   /** Middleware that can't be read has let it pass: it may as well refuse it. */
   isUnsure = false
   /** Whoever shows no credentials is taken for a guest, who may do less than others. */
@@ -187,6 +189,8 @@ export abstract class Way {
   abstract get module(): Module
   /** Whether a function of such a name is being followed. */
   abstract isWithin(names: RegExp): boolean
+  /** Whether the current code handles an error that it has caught. */
+  abstract get isFailing(): boolean
   /** Whether the current code is within `try`. */
   abstract get isPrepared(): boolean
 

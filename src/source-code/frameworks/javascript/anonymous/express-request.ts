@@ -136,7 +136,8 @@ export function responseOf(way: Way): Of<'object'> {
   let status: Thing = plain(200)
   const answer = (said?: Thing): never => {
     const code = status.is === 'plain' ? String(status.value) : undefined
-    const isError = code === undefined ? way.isForWho : code >= '400'
+    // `catch (error) { response.status(error.status).json(…) }`
+    const isError = code === undefined ? way.isForWho || way.isFailing : code >= '400'
     const isTold = way.isForWho && refusal.test(wordsIn(said))
     throw new End(isError || isTold ? 'refused' : 'answered', code)
   }

@@ -1,0 +1,41 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { useEngine } from '../protocol/test/engine-for-tests'
+import { serve } from '../protocol/test/servers'
+import { agentTools, written } from './test/agent-tools'
+import { usualSeconds } from './tool'
+
+const engine = useEngine()
+
+test('what a contract test has made goes again, also when its time was over before', async () => {
+  const over = new AbortController()
+  const { timeout } = AbortSignal
+  const clock = vi.spyOn(AbortSignal, 'timeout')
+  clock.mockImplementation((ms) => (ms === usualSeconds * 1000 ? over.signal : timeout(ms)))
+  onTestFinished(() => clock.mockRestore())
+  const heard: string[] = []
+  const url = await serve(({ method, url }, response) => {
+    heard.push(`${method} ${url}`)
+    // Nobody gets an answer to this.
+    if (method === 'GET') over.abort()
+    if (method === 'POST') response.writeHead(201, { 'Content-Type': 'application/json' }).end('{"id":7}')
+    if (method === 'DELETE') response.writeHead(204).end()
+  })
+  const responses = (status: number) => ({ responses: { [status]: { description: '' } } })
+  const document = {
+    openapi: '3.1.0',
+    info: { title: 'Shop', version: '1' },
+    paths: {
+      '/pets': { post: responses(201) },
+      '/pets/{id}': {
+        parameters: [{ name: 'id', in: 'path', required: true, schema: { type: 'integer' } }],
+        get: responses(200),
+        delete: responses(204),
+      },
+    },
+  }
+  const call = await agentTools(engine, written(document), url)
+  const refs = ['POST /pets', 'GET /pets/{id}']
+  const told = JSON.parse(await call('run_contract_tests', { refs }))
+  expect(told).toMatchObject({ passed: 1, failed: 1, stopped: expect.any(String) })
+  expect(heard).toEqual(['POST /pets', 'GET /pets/7', 'DELETE /pets/7'])
+})

@@ -1,0 +1,71 @@
+import type { Way } from './way'
+import type { Outcome, Outcomes } from './ways'
+
+// Settings that decide whether an anonymous request is refused or served, told by the tests where execution paths part.
+
+/**
+ * Middleware refuses a request for its missing credentials, and only a setting lets it pass. Whatever else stands on the
+ * way, and can't be read, doesn't make the route public.
+ */
+export function isLeftToSettings(refused: Outcomes, fine: Outcomes): boolean {
+  const kept = refused.filter(({ way }) => way.isForWho && way.looked.length > way.lookedBefore)
+  const apart = fine.map(({ way }) => testsApart(way, kept))
+  return (
+    fine.every(({ way }) => !way.isRouteUnread) &&
+    apart.some((tests) => tests.length > 0 && !tests.some(({ isOfRoute }) => isOfRoute)) &&
+    apart.every((tests) => tests.some(({ says, isOfRoute }) => !isOfRoute && opensAll.test(says)))
+  )
+}
+
+/** `authMode == auth.Disabled`, `auth.Credentials != nil`, `repository.isPublic` */
+const opensAll =
+  /config|setting|option|"(?:get_?)?env|environ|feature|flag|mode"|(?:en|dis)abled?|allow|requir|credential|private|public|visib|anonymous|guest/i
+
+/** `if (config('app.demo')) return response('Not here', 401)`, whoever sends the request. */
+export const isForEverybody = ({ way }: Outcome, passed: Outcomes): boolean =>
+  way.looked.length + way.signIns.length === 0 &&
+  way.missedAfter === undefined &&
+  !way.isShown &&
+  !way.isUnsure &&
+  passed.some((one) => {
+    const apart = testsApart(one.way, [{ way }])
+    return apart.length > 0 && apart.every(({ says }) => ofSetting.test(says) && !ofVisitors.test(says))
+  })
+
+const ofSetting = /"(?:config|settings?|(?:get_?)?env|environ\w*)"/i
+const ofVisitors = /visitor|guest|public|private|anonymous|log_?in|\bauth|member/i
+/** `if (request.routeIs('boats.open')) …`, `if endpoint in open_endpoints: …` */
+const ofRoutes =
+  /"\w*(?:endpoint|route|path|ur[il]|view|action|handler|controller|operation)s?(?:Is|Name|_name)?"/i
+
+/** Where execution paths part. */
+interface Test {
+  /** The words in its code. */
+  says: string
+  /** It hangs on the address, or on what the program says of the route. */
+  isOfRoute: boolean
+}
+
+/** The code of a test, without what is done then. */
+function wordsOf(place: object): string {
+  const known = words.get(place)
+  if (known !== undefined) return known
+  const test = 'when' in place ? place.when : 'over' in place ? place.over : 'body' in place ? '' : place
+  const found = JSON.stringify(test) ?? ''
+  words.set(place, found)
+  return found
+}
+const words = new WeakMap<object, string>()
+
+/** The tests whose outcome on this execution path differs from that on all others that met them. */
+const testsApart = (
+  { places, taken, ofRoute }: Way,
+  others: readonly Pick<Outcome, 'way'>[],
+): readonly Test[] =>
+  places.flatMap((place, at) => {
+    if (!place) return []
+    const there = others.flatMap(({ way }) => way.taken.filter((_, index) => way.places[index] === place))
+    if (there.length === 0 || there.includes(taken[at]!)) return []
+    const says = wordsOf(place)
+    return [{ says, isOfRoute: ofRoute[at] === true || ofRoutes.test(says) }]
+  })
