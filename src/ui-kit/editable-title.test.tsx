@@ -17,6 +17,7 @@ test.each([
   ['{Enter}', 'Shop', ['Shop']],
   ['  Shop {Enter}', undefined, ['Shop']],
   ['{Backspace}{Enter}', undefined, []],
+  ['Shop{Tab}', undefined, ['Shop']],
   ['Shop{Escape}', undefined, []],
 ])('typing %j into a title', async (keys, pasted, reported) => {
   const onChange = vi.fn()

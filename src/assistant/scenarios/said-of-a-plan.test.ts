@@ -2,6 +2,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { isRunning } from '../../chat/conversation/conversation-state'
 import { useConversationStore } from '../../chat/history/conversation-store'
+import { cardsOf } from '../../chat/model/change-cards'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { useVariablesStore } from '../../documents/variables/variables-store'
 import { homeOfDocument } from '../../request/model/variables'
@@ -178,4 +179,76 @@ test('a run knows what came with an imported request, and asks for nothing of it
   await vi.waitFor(() => expect(runs).toHaveLength(1))
   expect(runs[0]!.scenario.variables).toMatchObject({ 'pets.password': 'hunter2-x' })
   expect(JSON.stringify(chat.store.getState().messages)).not.toContain('hunter2-x')
+})
+
+test('of two tests each has its own values, settings, runs and reports', async () => {
+  const { onCard, latestPlanCardId, planScenario, testData } = chat.scenarios
+  const first = latestPlanCardId()!
+  await say('Run the test on staging 2 times')
+  next = { ...plan, name: 'Cats', data: [{ city: 'Ghent' }, { city: 'Riga' }] }
+  planScenario('Try the cats')
+  await vi.waitFor(() => expect(latestPlanCardId()).not.toBe(first))
+  await idle()
+  const cards = () => chat.store.getState().messages.flatMap(({ cards = [] }) => cards)
+  const card = () =>
+    cardsOf(chat.store.getState().messages, 'scenario-plan').find(({ cardId }) => cardId === first)!
+
+  const form = { type: 'data-form', cardId: 'f', planCardId: first, fields: [] } as const
+  for (const values of [{ city: 'Ghent' }, { name: 'Rex' }] as Record<string, string>[])
+    onCard['data-form']!({ ...form, fields: [] }, values)
+  expect(testData.getState()[first]).toMatchObject({ city: 'Ghent', name: 'Rex' })
+  const { stopOnFailure } = card()
+  onCard['scenario-plan']!(card(), 'toggle-stop')
+  await vi.waitFor(() => expect(card()).toMatchObject({ stopOnFailure: !stopOnFailure, iterations: 2 }))
+
+  // A plan holds the rows of its table.
+  const columns = [{ key: 'city' }]
+  const table = { type: 'data-table', cardId: 't', columns, rows: [['Ghent'], ['Riga']] } as const
+  onCard['data-table']!(
+    { ...table, columns, rows: [['Ghent'], ['Riga']] },
+    { columns, rows: [['Ghent'], ['Rome']] },
+  )
+  await vi.waitFor(() =>
+    expect(chat.scenarios.planOf(latestPlanCardId()!)?.data).toEqual([{ city: 'Ghent' }, { city: 'Rome' }]),
+  )
+
+  runs = []
+  const askedWhere = () =>
+    vi.waitFor(() => {
+      const { request } = useRunHostChooser.getState()
+      expect(request).toBeTruthy()
+      return request!
+    })
+  const run = cardsOf(chat.store.getState().messages, 'scenario-run')[0]!
+  onCard['scenario-run']!(run, 'rerun')
+  await askedWhere()
+  useRunHostChooser.getState().finish(null)
+  await idle()
+  const reports = ['old', 'new'].map((cardId) => ({ ...run, type: 'scenario-report', cardId }) as never)
+  chat.append('', reports)
+  onCard['scenario-report']!(reports[0]!, 'show')
+  expect(chat.stage.getState().scenarioPreview).toEqual({ kind: 'report', cardId: 'old' })
+  onCard['scenario-report']!(reports[0]!, 'rerun')
+  const { initialUrl } = await askedWhere()
+  // Nothing but the run is called off with it.
+  let answer = (_: object) => {}
+  Object.assign(window.scenarioApi!, {
+    run: ({ scenario }: { scenario: ScenarioDefinition }) => {
+      runs.push({ scenario })
+      return new Promise((done) => (answer = done))
+    },
+  })
+  useRunHostChooser.getState().finish(initialUrl)
+  await vi.waitFor(() => expect(runs).toMatchObject([{ scenario: { name: 'Pets' } }]))
+  let other: AbortSignal | undefined
+  void chat.run('request', (signal) => {
+    other = signal
+    return new Promise<void>((done) => signal.addEventListener('abort', () => done()))
+  })
+  onCard['scenario-run']!(cardsOf(chat.store.getState().messages, 'scenario-run').at(-1)!, 'cancel')
+  answer({ success: false, error: 'Stopped.' })
+  await vi.waitFor(() => expect(isRunning(chat.store.getState(), 'scenario')).toBe(false))
+  expect(other?.aborted).toBe(false)
+  chat.stop()
+  expect(cards().length).toBeGreaterThan(0)
 })

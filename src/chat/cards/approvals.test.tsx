@@ -18,7 +18,7 @@ afterEach(cleanup)
 
 const user = userEvent.setup()
 /** Answers what the buttons of the card ask for, in the order of pressing. */
-async function press<Type extends CardType>(card: CardOf<Type>, names: string[], error?: string) {
+async function press<Type extends CardType>(card: CardOf<Type>, names: (string | RegExp)[], error?: string) {
   cleanup()
   const asked: unknown[] = []
   const Card = cardTable[card.type as Type] as ComponentType<CardProps<Type>>
@@ -99,4 +99,97 @@ test('a plan shows each line that its scripts would run, and can be stopped whil
     [],
   )
   await screen.findByText('The run was cancelled.')
+})
+
+test('each button of a card asks for what it says, and for the endpoint that it stands beside', async () => {
+  const refs = ['GET /pets', 'GET /cats']
+  const plan = { name: 'Shop', steps: refs.map((ref) => ({ ref })) }
+  const paths = { '/pets': { get: {} }, '/cats': { get: {} } }
+  const analysis = analyzeScenarioDataFlow(plan, buildApiInventory({ paths })!)
+  const gates = ['Data', 'Variables', 'Assertions', 'Refine', 'Stops at first failure']
+  const beside = [/^GET.*cats$/, 'Quote GET /cats into the composer']
+  expect(
+    await press<'scenario-plan'>(scenarioPlanCard('p', analysis, true, plan), [...gates, ...beside]),
+  ).toEqual([
+    ...[{ show: 'data' }, { show: 'variables' }, { show: 'assertions' }, 'refine', 'toggle-stop'],
+    ...[{ open: 'GET /cats' }, { quote: 'GET /cats' }],
+  ])
+
+  const affects = { paths: [], resources: [] }
+  const patch = { type: 'patch', summary: 'Tidy up', affects, ops: [] } as const
+  expect(await press<'patch'>({ ...patch, ops: [] }, ['Reject', 'Preview', 'Apply'])).toEqual([
+    ...['reject', 'preview', 'apply'],
+  ])
+  const operations = refs.map((ref) => ({
+    ref,
+    method: 'GET',
+    path: ref.slice(4),
+    summary: '',
+    protocol: 'http',
+  }))
+  const list = { type: 'operation-list', title: 'All', operations, count: 2 }
+  expect(await press(list as unknown as CardOf<'operation-list'>, [/cats/])).toEqual(['GET /cats'])
+  const fix = { type: 'scenario-fix', summary: 'Wait', instruction: 'Wait first' }
+  expect(await press(fix as unknown as CardOf<'scenario-fix'>, ['Update scenario'])).toEqual(['apply'])
+})
+
+test('of several entries of a card, the one that is pressed is what its user gets', async () => {
+  const actions = ['/test', '/docs', '/models'].map((route) => ({ label: `To ${route}`, route }))
+  const next = { type: 'action', title: 'Next', actions }
+  expect(await press(next as CardOf<'action'>, ['To /docs', 'To /test'])).toEqual([actions[1], actions[0]])
+
+  const items = ['Design', 'Tidy up', 'Explain'].map((title) => ({ itemId: title, title, refs: [] }))
+  const menu = {
+    type: 'capability',
+    greeting: 'Hello',
+    groups: [{ id: 'design', items }],
+    first: ['Explain'],
+  }
+  const more = ['Explain', 'Refresh suggestions', /Connect/]
+  expect(await press(menu as unknown as CardOf<'capability'>, more)).toEqual([items[2], 'refresh', 'connect'])
+  const whole = { ...menu, first: undefined } as unknown as CardOf<'capability'>
+  expect(await press(whole, ['Tidy up'])).toEqual([items[1]])
+
+  const steps = ['GET /pets', 'GET /cats'].map((ref, index) => {
+    return {
+      index,
+      ref,
+      name: ref,
+      status: 'failed',
+      assertions: 1,
+      assertionsFailed: 1,
+      response: { status: 401 },
+    }
+  })
+  const summary = {
+    total: 2,
+    passed: 0,
+    failed: 2,
+    errors: 0,
+    refused: 0,
+    skipped: 0,
+    passRate: 0,
+    durationMs: 1,
+  }
+  const run = {
+    cardId: 'r',
+    planCardId: 'p',
+    name: 'Shop',
+    status: 'failed',
+    phase: 'failed',
+    steps,
+    logs: [],
+  }
+  const report = { ...run, type: 'scenario-report', summary, report: { ...run, summary } }
+  const buttons = ['Rerun', 'Open in Test', 'Debug failure', 'Open report', 'HTML report']
+  expect(await press(report as unknown as CardOf<'scenario-report'>, [/cats/, ...buttons])).toEqual([
+    { open: 'GET /cats' },
+    'rerun',
+    { test: { method: 'get', path: '/pets' } },
+    ...['debug', 'show', 'export'],
+  ])
+  const ended = { ...run, type: 'scenario-run' } as unknown as CardOf<'scenario-run'>
+  expect(await press(ended, [/cats/, 'Run again'])).toEqual([{ open: 'GET /cats' }, 'rerun'])
+  const link = { type: 'official-link', cardId: 'l', label: 'Site', url: 'https://a.test' } as const
+  expect(await press<'official-link'>(link, ['Open in browser'])).toEqual(['open'])
 })

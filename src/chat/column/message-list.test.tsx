@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { act, cleanup, render, screen } from '@testing-library/react'
+import { act, cleanup, render, screen, within } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { afterEach, expect, test, vi } from 'vitest'
 import { newId } from '../../base/id'
@@ -11,6 +11,7 @@ import type { ChatMessage } from '../model/chat-session'
 import { type Chat, ChatContext } from './chat-context'
 import { groupMessages } from './message-groups'
 import { MessageList } from './message-list'
+import { ProgressLine } from './progress-line'
 
 afterEach(cleanup)
 
@@ -26,12 +27,19 @@ async function show(...messages: ChatMessage[]) {
   await i18nReady
   const conversation = createConversation({ id: newId(), documentId: '', onRestored: async () => {} })
   conversation.store.setState({ messages, history: 'read' })
-  const actions = { openRef: vi.fn(), doMessageAction: vi.fn(), act: vi.fn(), deleteMessage: vi.fn() }
+  const actions = {
+    openRef: vi.fn(),
+    doMessageAction: vi.fn(),
+    act: vi.fn(),
+    deleteMessage: vi.fn(),
+    ask: vi.fn(),
+  }
   const chat = { ...conversation, ...actions } as unknown as Chat
   await act(async () => {
     render(
       <ChatContext value={chat}>
         <MessageList toEndRef={null} />
+        <ProgressLine />
       </ChatContext>,
     )
   })
@@ -120,4 +128,19 @@ test('a question goes with all that was said since only after a second word', as
   expect(deleteMessage).toHaveBeenCalledTimes(1)
   await user.click(await screen.findByRole('menuitem', { name: 'Delete it with all that follows' }))
   expect(deleteMessage).toHaveBeenLastCalledWith(said[0]!.id)
+})
+
+test('what is corrected or tried again is what its user has pointed at', async () => {
+  const { draft, store, ask } = await show(
+    message('user', 'One'),
+    message('assistant', 'Two'),
+    message('user', 'Three'),
+  )
+  store.setState({ quote: { kind: 'endpoint', target: 'GET /pets', title: 'GET /pets' } })
+  const first = screen.getByText('One').closest<HTMLElement>('.kr-chat-message')!
+  await userEvent.click(within(first).getByRole('button', { name: 'Edit and resend' }))
+  expect([draft.getState().text, store.getState().quote]).toEqual(['One', null])
+  act(() => store.setState({ error: 'Too busy.', lastRequest: 'Three' }))
+  await userEvent.click(screen.getByRole('button', { name: 'Retry' }))
+  expect(ask).toHaveBeenCalledExactlyOnceWith('Three')
 })

@@ -7,6 +7,7 @@ import { useDocumentStore } from '../../documents/use-document-store'
 import { i18nReady } from '../../platform/texts-ready'
 import { type Chat, ChatContext } from '../column/chat-context'
 import { createConversation } from '../conversation/conversation'
+import { useAssistantPreferences } from './assistant-preferences'
 import { attachmentKind } from './attachment'
 import { Composer } from './composer'
 import { clearDraft, openDraft } from './draft'
@@ -158,6 +159,39 @@ test('of eight files six are attached, and the reason is said', async () => {
   await userEvent.upload(screen.getByLabelText('Add a text file or image', { selector: 'input' }), files)
   expect(draft.getState().attachments.map(({ name }) => name)).toHaveLength(6)
   expect(screen.getByRole('alert').textContent).toBe('Up to 6 attachments per message.')
+})
+
+test('what is pressed beside the message changes only that: a file, an operation, how it is sent', async () => {
+  const value = 'openapi: 3.2.0\npaths: {/pets: {get: {}}, /cats: {get: {}}, /dogs: {get: {}}}\n'
+  const shop = { id: 'shop', name: 'Shop', path: null, hash: null, dirty: false, closed: false }
+  useDocumentStore.setState({ documents: [{ ...shop, value }], activeId: 'shop' })
+  const { field, draft, send, store } = await open()
+  const files = ['a', 'b', 'c'].map((name) => new File([name], `${name}.txt`))
+  fireEvent.paste(field, { clipboardData: { files: files.slice(0, 2) } })
+  fireEvent.change(screen.getByLabelText('Add a text file or image', { selector: 'input' }), {
+    target: { files: files.slice(2) },
+  })
+  await vi.waitFor(() =>
+    expect(draft.getState().attachments.map(({ text }) => text)).toEqual(['a', 'b', 'c']),
+  )
+  fireEvent.click(screen.getByLabelText('Remove b.txt'))
+  fireEvent.change(field, { target: { value: 'Look at ' } })
+  fireEvent.click(await screen.findByText('Select endpoint'))
+  fireEvent.click(screen.getByText('/cats'))
+  expect(field.value).toBe('Look at @GET /cats ')
+
+  const quote = { kind: 'endpoint' as const, target: 'GET /pets', title: 'GET /pets' }
+  act(() => store.setState({ quote }))
+  fireEvent.click(screen.getByLabelText('Remove quote'))
+  expect([store.getState().quote, field.value]).toEqual([null, 'Look at @GET /cats '])
+  const mode = () => useAssistantPreferences.getState().sendMode
+  const before = mode()
+  fireEvent.click(screen.getByLabelText('Toggle send mode'))
+  expect(mode()).not.toBe(before)
+  fireEvent.click(screen.getByLabelText('Toggle send mode'))
+  expect(mode()).toBe(before)
+  fireEvent.click(screen.getByLabelText('Send message'))
+  expect(send.mock.calls).toMatchObject([['Look at @GET /cats', [{ name: 'a.txt' }, { name: 'c.txt' }]]])
 })
 
 test('what is said is written behind what is there, where the browser listens', async () => {

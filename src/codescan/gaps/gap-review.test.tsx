@@ -100,6 +100,7 @@ test('only what the user has ticked is accepted, and nothing that a model says a
 
   await user.click(choice('/orders'))
   await user.click(within(screen.getByRole('navigation')).getByRole('button', { name: 'Reject' }))
+  expect(within(route('/orders')).getByText('Rejected')).toBeTruthy()
   await user.click(route('/orders'))
   await press('Undo this change')
   await user.click(route('/carts'))

@@ -1,11 +1,13 @@
 // @vitest-environment jsdom
-import { render, screen, within } from '@testing-library/react'
+import { cleanup, fireEvent, render, screen, within } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { useState } from 'react'
-import { expect, test } from 'vitest'
+import { afterEach, expect, test } from 'vitest'
 import { i18nReady } from '../../platform/texts-ready'
 import { grownShop } from '../core/test/shop-designs'
 import { DesignTableEditor } from './design-table-editor'
+
+afterEach(cleanup)
 
 test('two tables are linked as they were chosen, whatever happens to the others meanwhile', async () => {
   await i18nReady
@@ -47,4 +49,57 @@ test('two tables are linked as they were chosen, whatever happens to the others 
     'coupons_new',
     'products',
   ])
+})
+
+test('what is chosen of a column, and an index that goes, change nothing beside them', async () => {
+  await i18nReady
+  const indexes = ['email', 'nickname', 'id'].map((name) => ({ columns: [name], unique: false }))
+  const [customers, ...others] = grownShop.tables
+  let design = { ...grownShop, tables: [{ ...customers!, indexes }, ...others] }
+  function Editor() {
+    const [shown, setShown] = useState(design)
+    design = shown
+    return <DesignTableEditor design={shown} disabled={false} onChange={setShown} />
+  }
+  render(<Editor />)
+  const field = (label: string) => screen.getByLabelText(new RegExp(`^${label}: customers.nickname`))
+  const choose = (label: string, value: string) => fireEvent.change(field(label), { target: { value } })
+  fireEvent.click(field('Unique'))
+  choose('References', 'orders')
+  choose('References', '')
+  choose('Type', 'integer')
+  choose('Purpose / source', 'How friends call them')
+  fireEvent.click(screen.getByLabelText(/index.*nickname/i))
+  const [id, email, nickname] = customers!.columns
+  expect(design.tables).toEqual([
+    {
+      ...customers,
+      columns: [
+        id,
+        email,
+        expect.objectContaining({
+          ...{ name: 'nickname', type: 'integer', nullable: true, unique: true },
+          description: 'How friends call them',
+        }),
+      ],
+      indexes: [indexes[0], indexes[2]],
+    },
+    ...others,
+  ])
+  expect(design.tables[0]!.columns[2]!.references).toBeUndefined()
+  expect(nickname!.unique).toBe(false)
+  // The key moves to the one that is pressed, and a column goes without its neighbours.
+  fireEvent.click(field('Nullable'))
+  fireEvent.click(field('PK'))
+  fireEvent.focus(field('Column'))
+  choose('Column', 'alias')
+  fireEvent.click(screen.getByLabelText('Delete column email'))
+  fireEvent.click(screen.getAllByText('Add column')[0]!)
+  const [first, second, ...more] = design.tables[0]!.columns
+  expect([first, second]).toMatchObject([
+    { name: id!.name, primaryKey: false },
+    { name: 'alias', primaryKey: true, nullable: false, unique: false },
+  ])
+  expect(more).toHaveLength(1)
+  expect(design.tables.slice(1)).toEqual(others)
 })

@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { act, cleanup, render, screen, waitFor } from '@testing-library/react'
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { afterEach, expect, test, vi } from 'vitest'
 import type { Services } from '../../bridge/services'
@@ -28,6 +28,7 @@ test('a live table brings what the document lacks, beside what is typed there me
   await i18nReady
   const columns: LiveColumn[] = [
     { name: 'id', dataType: 'int', nullable: false, isPrimaryKey: true },
+    { name: 'phone', dataType: 'varchar(20)', nullable: true, isPrimaryKey: false },
     { name: 'email', dataType: 'varchar(80)', nullable: true, isPrimaryKey: false },
   ]
   const shop = { id: 'db', name: 'Shop', dialect: 'mysql', host: 'localhost' } as const
@@ -56,9 +57,26 @@ test('a live table brings what the document lacks, beside what is typed there me
   render(<LiveTableView entity={entities[0]!} entities={entities} />)
   await user.selectOptions(await screen.findByRole('combobox'), 'db')
   await screen.findByText('a@b.c')
+  await user.click(screen.getByLabelText('Select all columns'))
+  await user.click(screen.getByLabelText('Select all columns'))
+  await user.click(screen.getByLabelText('Select column phone'))
   await click('Preview patch')
   act(() => useDocumentStore.getState().update('shop', text.replace('paths: {}', 'paths: {/pets: {}}')))
   await click('Apply to specification')
   await waitFor(() => expect(current()).toContain('email:'))
   expect(current()).toContain('paths: {/pets: {}}')
+  expect(current()).not.toContain('phone')
+
+  const before = current()
+  const name = screen.getByLabelText('Component name')
+  fireEvent.change(name, { target: { value: 'Two words' } })
+  await click('Preview patch')
+  await screen.findByText(/^Use letters|name/i, { selector: '.kr-notice *' })
+  fireEvent.change(name, { target: { value: 'Caller' } })
+  await click('Preview patch')
+  await click('Reject')
+  expect(current()).toBe(before)
+  await click('Preview patch')
+  await click('Apply to specification')
+  await waitFor(() => expect(current()).toMatch(/User:.*Caller:/s))
 })

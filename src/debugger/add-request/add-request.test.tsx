@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { cleanup, render, screen } from '@testing-library/react'
+import { cleanup, fireEvent, render, screen } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { i18nReady } from '../../platform/texts-ready'
@@ -93,6 +93,24 @@ test('a new folder in a folder becomes the choice; its keys mean the folder, not
   ])
 })
 
+test('of several folders and servers, those that are pressed are what the operation gets', async () => {
+  const tags = [{ name: 'A' }, { name: 'B', parent: 'A' }, { name: 'C' }]
+  const servers = ['https://one.test', 'https://two.test'].map((url) => ({ url }))
+  const { onConfirm } = openDialog({ tags, servers, serverUrl: 'https://old.test', initialFolder: 'C' })
+  // A folder opens and closes without being chosen.
+  fireEvent.click(screen.getByRole('button', { name: 'A', expanded: true }))
+  expect(screen.queryByText('B')).toBeNull()
+  fireEvent.click(screen.getByRole('button', { name: 'A', expanded: false }))
+  fireEvent.change(screen.getByLabelText(/server/i), { target: { value: 'https://two.test' } })
+  await userEvent.click(button('Save to specification'))
+  fireEvent.click(button('B'))
+  await userEvent.click(button('Save to specification'))
+  expect(onConfirm.mock.calls.map(([{ folder, serverUrl }]) => [folder, serverUrl])).toEqual([
+    ['C', 'https://two.test'],
+    ['B', 'https://two.test'],
+  ])
+})
+
 test('an operation is replaced only with a consent, which another method takes back', async () => {
   const { onConfirm } = openDialog({
     operationAt: ({ path, method }) => (path === '/pets' && method !== 'put' ? {} : undefined),
@@ -136,4 +154,22 @@ test('a failure is shown, and everything can be tried again', async () => {
   await userEvent.click(button('Save to specification'))
   expect((await screen.findByRole('alert')).textContent).toBe('The document is gone.')
   expect(button('Save to specification').disabled).toBe(false)
+})
+
+test('what was typed stays while a dialog saves, and until that has worked', async () => {
+  let fail = (_: Error) => {}
+  const onConfirm = vi.fn(() => new Promise<void>((_, reject) => (fail = reject)))
+  const { onClose } = openDialog({ onConfirm, initialTitle: 'List' })
+  const title = screen.getByLabelText<HTMLInputElement>('Operation name')
+  await userEvent.type(title, ' pets')
+  await userEvent.selectOptions(screen.getByLabelText('Method'), 'POST')
+  await userEvent.click(button('Save to specification'))
+  expect(onConfirm).toHaveBeenCalledWith(expect.objectContaining({ title: 'List pets', method: 'post' }))
+  await userEvent.keyboard('{Escape}')
+  expect(onClose).not.toHaveBeenCalled()
+  fail(new Error('The disk is full.'))
+  await screen.findByText('The disk is full.')
+  expect(title.value).toBe('List pets')
+  await userEvent.keyboard('{Escape}')
+  expect(onClose).toHaveBeenCalled()
 })

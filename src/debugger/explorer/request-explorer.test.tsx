@@ -59,3 +59,33 @@ test('an operation is deleted by a second click', async () => {
   await choose('Delete operation?')
   expect(remove).toHaveBeenCalledOnce()
 })
+
+test('folders are made, named and taken away in their place, and lose nothing', async () => {
+  await user.click(screen.getByRole('button', { name: 'Expand all' }))
+  const folder = async (name: string, item: string) => {
+    fireEvent.contextMenu((await row(`^${name}`))[0]!)
+    await choose(item)
+  }
+  const field = () => screen.findByLabelText<HTMLInputElement>('Folder name')
+  const tags = () => (document() as { tags: object[] }).tags
+  await folder('shop', 'New subfolder')
+  await user.type(await field(), 'carts{Enter}')
+  await waitFor(() => expect(tags()).toContainEqual({ name: 'carts', parent: 'shop' }))
+  await folder('pets', 'Rename folder')
+  await user.clear(await field())
+  await user.type(await field(), 'admin{Enter}')
+  await screen.findByText(/already exists/)
+  await user.clear(await field())
+  await user.type(await field(), 'animals{Enter}')
+  await waitFor(() => expect(document()).toHaveProperty('paths./pets.get.tags', ['animals', 'admin']))
+  await waitFor(async () => expect(await row('List')).toHaveLength(2))
+
+  const copied = vi.spyOn(navigator.clipboard, 'writeText')
+  fireEvent.contextMenu((await row('List'))[0]!)
+  await choose('Copy path')
+  await waitFor(() => expect(copied).toHaveBeenCalledWith('/pets'))
+  await folder('animals', 'Delete folder')
+  await user.click(await screen.findByRole('menuitem', { name: /animals/ }))
+  await waitFor(() => expect(document()).toHaveProperty('paths./pets.get.tags', ['admin']))
+  expect(remove).not.toHaveBeenCalled()
+})

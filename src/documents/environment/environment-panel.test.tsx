@@ -86,6 +86,69 @@ test('whoever comes for undefined variables types their values at once, and thos
   await waitFor(() => expect(values()).toEqual([['count', '3']]))
 })
 
+test('of several environments, what is exported, kept, deleted or read is the one in view', async () => {
+  const saved: Blob[] = []
+  vi.spyOn(URL, 'createObjectURL').mockImplementation((file) => `#${saved.push(file as Blob)}`)
+  const names = ['Local', 'Staging', 'Live']
+  const servers = names.map((name) => ({ id: name, name, url: `https://${name.toLowerCase()}.test` }))
+  const own = { scope: 'environment', enabled: true, name: 'tenant' } as const
+  const variables = names.map((serverId) => ({ ...own, id: `v${serverId}`, serverId, value: serverId }))
+  store.setState({ servers, variables, activeServerId: 'Live' })
+  render(<EnvironmentPanel />)
+  const click = (text: string) => fireEvent.click(screen.getByText(text, { selector: 'button, button *' }))
+  const shown = () => document.querySelector('.kr-environment-detail h3')!.textContent
+  expect(shown()).toBe('Live')
+  click('Staging')
+  expect(shown()).toBe('Staging')
+  click('Export Postman environment')
+  expect(JSON.parse(await saved[0]!.text())).toMatchObject({
+    name: 'Staging',
+    values: [{ key: 'tenant', value: 'Staging' }, { key: 'baseUrl' }],
+  })
+  fireEvent.click(screen.getByLabelText('Keep tenant secret'))
+  expect(store.getState().variables.map(({ secret, enabled }) => [secret, enabled])).toEqual([
+    [undefined, true],
+    [true, true],
+    [undefined, true],
+  ])
+
+  const upload = (text: string) =>
+    fireEvent.change(document.querySelector('input[type=file]')!, {
+      target: { files: [new File([text], 'a')] },
+    })
+  upload('{}')
+  await screen.findByText(/^Invalid environment file/)
+  expect(shown()).toBe('Staging')
+  upload(JSON.stringify({ name: 'Old', _postman_variable_scope: 'environment', values: [] }))
+  await waitFor(() => expect(shown()).toBe('Old'))
+  expect(screen.queryByText(/^Invalid environment file/)).toBeNull()
+
+  click('Local')
+  click('Delete')
+  click('Cancel')
+  expect(store.getState().servers).toHaveLength(4)
+  click('Delete')
+  click('Delete')
+  expect(store.getState().servers.map(({ name }) => name)).toEqual(['Staging', 'Live', 'Old'])
+  click('Shared variables')
+  expect(shown()).toBe('Shared variables')
+})
+
+test('a server of the document is read here, and changed where the document is', async () => {
+  const value = 'openapi: 3.1.0\nservers: [{url: "https://a.test"}, {url: "https://b.test"}]\npaths: {}\n'
+  const file = { name: 'Pets', path: null, hash: null, dirty: false, closed: false }
+  useDocumentStore.setState({ documents: [{ ...file, id: 'pets', value }], activeId: 'pets' })
+  render(<EnvironmentPanel />)
+  fireEvent.click((await screen.findAllByTitle('https://b.test'))[0]!)
+  expect(screen.getByLabelText<HTMLInputElement>('Base URL').value).toBe('https://b.test')
+  for (const _ of ['once', 'and again']) {
+    fireEvent.click(screen.getByRole('button', { name: 'Servers' }))
+    const dialog = await screen.findByRole('dialog')
+    fireEvent.keyDown(dialog, { key: 'Escape' })
+    await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull())
+  }
+})
+
 test('typing is stored when it pauses, or at once when the page goes', () => {
   vi.useFakeTimers()
   const variable = { id: 'a', name: 'a', value: '', scope: 'globals' as const, enabled: true }

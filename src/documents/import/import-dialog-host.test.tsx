@@ -3,8 +3,10 @@ import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-libra
 import userEvent from '@testing-library/user-event'
 import { MemoryRouter } from 'react-router'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { useCodeScanDialogOpenStore } from '../../platform/panels/code-scan-dialog-store'
 import { i18nReady } from '../../platform/texts-ready'
 import { useDocumentStore } from '../use-document-store'
+import { useVariablesStore } from '../variables/variables-store'
 import { GlobalImportDropzone } from './global-import-dropzone'
 import { ImportDialogHost } from './import-dialog-host'
 import { useImportNoticeStore } from './import-notice-store'
@@ -112,4 +114,50 @@ test('files that are dropped come in one import at a time, and what failed is to
   drop(new File([shop('D')], 'a.yaml'))
   await waitFor(() => expect(names()).toEqual(['a.yaml', 'a 2.yaml']))
   await waitFor(() => expect(screen.queryByText(/b\.txt/)).toBeNull())
+})
+
+test('what an import leaves to its user stays until it is chosen or closed, and files go where they are wanted', async () => {
+  const files = [new File([shop('A')], 'a.yaml'), new File([shop('B')], 'b.yaml')]
+  fireEvent.change(document.querySelector('input[type=file]')!, { target: { files } })
+  await waitFor(() => expect(names()).toEqual(['a.yaml', 'b.yaml']))
+  await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull())
+
+  const environments = ['Local', 'Staging', 'Live'].map((id) => ({ id, name: id, url: `https://${id}.test` }))
+  useVariablesStore.setState({ servers: environments, activeServerId: 'Live' })
+  vi.useFakeTimers()
+  const { report } = useImportNoticeStore.getState()
+  const tell = (more: object) => act(() => report({ kind: 'success', text: 'It is here.', ...more }))
+  const after = (ms: number) => act(() => vi.advanceTimersByTime(ms))
+  tell({ environments })
+  after(60_000)
+  expect(screen.queryByText('Use “Live”')).toBeNull()
+  fireEvent.click(screen.getByText('Use “Staging”'))
+  expect(useVariablesStore.getState().activeServerId).toBe('Staging')
+  expect(screen.queryByText('It is here.')).toBeNull()
+  tell({ warnings: ['No scripts.'] })
+  after(60_000)
+  fireEvent.click(screen.getByLabelText('Close'))
+  expect(screen.queryByText('It is here.')).toBeNull()
+  tell({})
+  after(6000)
+  expect(screen.queryByText('It is here.')).toBeNull()
+  vi.useRealTimers()
+
+  const taken = vi.fn()
+  render(
+    <div data-takes-files>
+      <p>Proto files</p>
+      <input type="file" onChange={taken} />
+    </div>,
+  )
+  // jsdom takes no list of files that a page has made.
+  Object.defineProperty(document.querySelector('[data-takes-files] input')!, 'files', { writable: true })
+  fireEvent.drop(screen.getByText('Proto files'), { dataTransfer: { types: ['Files'], files } })
+  expect(taken).toHaveBeenCalledTimes(1)
+
+  act(openImportDialog)
+  fireEvent.click(await screen.findByText('Scan code to API'))
+  await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull())
+  expect(useCodeScanDialogOpenStore.getState().open).toBe(true)
+  expect(names()).toHaveLength(2)
 })

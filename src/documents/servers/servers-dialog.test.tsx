@@ -57,6 +57,9 @@ test('a new API has the name that was typed, and who was about to test stays the
       </MemoryRouter>,
     )
     act(openNewApiDialog)
+    fireEvent.click(await screen.findByText('Cancel'))
+    await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull())
+    act(openNewApiDialog)
     const field = await screen.findByRole('textbox')
     await user.clear(field)
     await user.type(field, `Pets{Enter}`)

@@ -89,3 +89,71 @@ test('the title bar shows what is happening, and nothing while all is quiet', ()
   push({ status: 'ready' })
   expect(pill()).toBe('Update ready')
 })
+
+test('each button and switch sends its own command, in the title bar as in the settings', async () => {
+  Element.prototype.scrollTo = () => {}
+  Element.prototype.scrollIntoView = () => {}
+  const { api, push } = fakeUpdater()
+  let now = idle
+  const become = (state: Partial<UpdateState>) => {
+    now = { ...idle, ...state }
+    push(state)
+  }
+  const sent: unknown[][] = []
+  const commands = [
+    'download',
+    'install',
+    'cancel',
+    'setAutoCheck',
+    'setAutoDownload',
+    'setChannel',
+    'checkNow',
+  ]
+  for (const name of commands) {
+    const command = async (...values: unknown[]) => {
+      sent.push([name, ...values])
+      return now
+    }
+    Object.assign(api, { [name]: command })
+  }
+  const press = async (name: string) => {
+    const button = await screen.findByText(name)
+    await act(async () => void fireEvent.click(button))
+  }
+  const error = { code: 'network', retryable: true } as unknown as UpdateState['error']
+  const steps = async (retry: string) => {
+    become({ status: 'available' })
+    await press('Download now')
+    become({ status: 'downloading' })
+    await press('Cancel download')
+    become({ status: 'ready' })
+    await press('Restart now')
+    become({ status: 'error', error })
+    await press(retry)
+    return sent.splice(0).flat()
+  }
+  const expected = ['download', 'cancel', 'install', 'checkNow']
+  render(<UpdateIndicator />)
+  become({ status: 'available' })
+  fireEvent.click(screen.getByRole('button'))
+  expect(await steps('Retry')).toEqual(expected)
+  cleanup()
+
+  render(<UpdateSettings />)
+  expect(await steps('Check for updates')).toEqual(expected)
+  become({})
+  for (const name of [
+    'Check for updates automatically',
+    'Download updates automatically',
+    'Update channel',
+  ]) {
+    await act(async () => void fireEvent.click(screen.getByLabelText(name)))
+  }
+  fireEvent.click(await screen.findByText('Beta', { selector: '[role="option"] *' }))
+  await act(async () => {})
+  expect(sent).toEqual([
+    ['setAutoCheck', false],
+    ['setAutoDownload', true],
+    ['setChannel', 'beta'],
+  ])
+})

@@ -109,6 +109,8 @@ test('who reads by keys is led through all that has changed, and past what was r
   // An agent takes most of it back.
   rerender(<ReviewWorkbench {...projectOf([changed('a.ts', 5), ...files.slice(1)])} />)
   await waitFor(() => expect(within(again).getAllByText(/^Change \d/)).toHaveLength(1))
+  fireEvent.keyDown(again, { key: 'r', code: 'KeyR' })
+  await waitFor(() => expect(selected()).toBe('src/cart.ts'))
 })
 
 const finding = (id: string, line: number, more: Partial<ReviewFinding> = {}): ReviewFinding => ({
@@ -144,6 +146,13 @@ test('each finding is judged, handed on and put away by itself', async () => {
   expect(cards()).toEqual(['Finding 1', 'Finding 3', 'Finding 4'])
   fireEvent.click(within(rows).getByText('Finding 4'))
   fireEvent.click(within(rows).getByText('Mark false positive'))
+  fireEvent.click(within(rows).getByText('Finding 3'))
+  fireEvent.click(within(rows).getAllByText('Confirm issue')[0]!)
+  expect(useTriage.getState().dispositions).toEqual({ 3: 'confirmed', 4: 'dismissed' })
+  for (const expected of [['3'], []]) {
+    fireEvent.click(within(rows).getByLabelText('Finding 3'))
+    expect(useTriage.getState().chosen).toEqual(expected)
+  }
 
   // The first look at what goes to an agent takes all that is left, later ones what was chosen.
   const packet = async () => fireEvent.click((await screen.findAllByText(/^Agent task packet · /)).at(-1)!)

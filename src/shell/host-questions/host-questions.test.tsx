@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { act, cleanup, render, screen, waitFor } from '@testing-library/react'
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { ShellQuestion } from '../../bridge/services/shell'
@@ -168,4 +168,36 @@ test('each question whether something is allowed gets its own answer', async () 
     ['two', null],
     ['three', null],
   ])
+})
+
+test('each way to a folder leads there, and each kind of file is there to be chosen', async () => {
+  await act(async () => ask(openFiles))
+  await named('shop.yaml')
+  const list = () => screen.getByRole('listbox')
+  const key = (name: string) => fireEvent.keyDown(list(), { key: name })
+  const shows = async (name: string) => void (await named(name))
+  key('s')
+  key('ArrowUp')
+  key('Home')
+  key('Enter')
+  await shows('cats.yaml')
+  await user.dblClick(await named('old'))
+  await screen.findByText('old', { selector: 'ol button' })
+  key('Backspace')
+  await shows('cats.yaml')
+  fireEvent.click(screen.getByText('Home', { selector: 'nav button' }))
+  await shows('shop.yaml')
+  key('Home')
+  key('Enter')
+  await shows('cats.yaml')
+  fireEvent.click(screen.getByLabelText('Folder above'))
+  await shows('shop.yaml')
+  // Who types a path goes on in its field.
+  key('/')
+  expect(document.activeElement).toBe(screen.getByRole('textbox'))
+
+  fireEvent.change(screen.getByLabelText('File types'), { target: { value: '1' } })
+  fireEvent.click(await named('notes.txt'))
+  await press('Open')
+  expect(answer.mock.calls).toEqual([['open', ['/home/notes.txt']]])
 })

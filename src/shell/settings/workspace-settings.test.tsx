@@ -185,3 +185,92 @@ test('a shortcut takes the keys that the user presses, but no bare character', a
   fireEvent.click(screen.getByRole('button', { name: 'Reset all' }))
   expect(binding.textContent).toBe('Ctrl+O')
 })
+
+test('each setting of requests, proxy and certificates changes what it names, and nothing beside it', async () => {
+  vi.useRealTimers()
+  const picked = ['/ca.pem', '/other.pem', '/ann.crt', '/ann.key', null, '/bob.p12']
+  vi.stubGlobal('appSettingsApi', {})
+  const entry = (id: string, port: string) => {
+    return { id, port, host: 'a.test', certPath: '', keyPath: '', pfxPath: `/${id}.p12`, passphrase: '' }
+  }
+  const tls = { ...defaultSettings.tls, clientCertificates: ['1', '2', '3'].map((id) => entry(id, id)) }
+  useAppSettingsStore.setState({
+    settings: { ...defaultSettings, tls },
+    pickFile: async () => picked.shift() ?? null,
+  })
+  const { unmount } = render(<WorkspaceSettings />)
+  const press = (label: string) => act(async () => void fireEvent.click(screen.getByLabelText(label)))
+  const click = (text: string, at = 0) => fireEvent.click(screen.getAllByText(text)[at]!)
+  const fill = (label: string, value: string) =>
+    fireEvent.change(screen.getByLabelText(label), { target: { value } })
+  const choose = async (label: string, option: string) => {
+    await press(label)
+    fireEvent.click(await screen.findByText(option, { selector: '[role="option"] *' }))
+  }
+  for (const toggle of ['Follow redirects', 'Disable Cookie storage']) await press(toggle)
+  await choose('HTTP version', 'HTTP/2')
+  await choose('Proxy mode', 'Custom')
+  fill('Proxy URL', 'http://proxy:8080')
+  fill('Username', 'ann')
+  fill('Password', 'hunter2')
+  fill('Proxy bypass', 'localhost')
+  // Trust begins with a file, and ends with it.
+  await press('Enable custom CA certificates')
+  expect(screen.getByText('ca.pem')).toBeTruthy()
+  await press('Clear PEM file')
+  expect(screen.getByLabelText<HTMLInputElement>('Enable custom CA certificates').checked).toBe(false)
+  await press('Select File: PEM file')
+
+  click('Remove', 1)
+  const add = () => screen.getByText<HTMLButtonElement>('Add').closest('button')!
+  click('Add Certificate')
+  fill('Host', 'B.test')
+  await press('Select: CRT file')
+  expect(add().disabled).toBe(true)
+  await press('Select: KEY file')
+  fill('Port', '70000')
+  expect(add().disabled).toBe(true)
+  fill('Port', '8443')
+  fill('Passphrase', 'open')
+  fireEvent.click(add())
+  click('Add Certificate')
+  fill('Host', '*')
+  // Who leaves the choice of a file has chosen none.
+  await press('Select: PFX file')
+  expect(add().disabled).toBe(true)
+  await press('Select: PFX file')
+  fireEvent.click(add())
+  unmount()
+  const own = { id: expect.any(String), passphrase: '', certPath: '', keyPath: '', pfxPath: '', port: '' }
+  expect(save).toHaveBeenLastCalledWith({
+    ...defaultSettings,
+    followRedirects: false,
+    disableCookies: true,
+    protocolVersion: 'http2',
+    proxy: {
+      mode: 'custom',
+      url: 'http://proxy:8080',
+      username: 'ann',
+      password: 'hunter2',
+      bypass: 'localhost',
+    },
+    tls: {
+      caEnabled: true,
+      caCertPath: '/other.pem',
+      clientCertificates: [
+        entry('1', '1'),
+        entry('3', '3'),
+        {
+          ...own,
+          host: 'b.test',
+          port: '8443',
+          certPath: '/ann.crt',
+          keyPath: '/ann.key',
+          passphrase: 'open',
+        },
+        { ...own, host: '*', pfxPath: '/bob.p12' },
+      ],
+    },
+  })
+  vi.unstubAllGlobals()
+})

@@ -225,6 +225,16 @@ test('the list holds conversations under their documents, and keys lead through 
   expect(document.activeElement!.textContent).toBe('pets.yaml')
   await user.click(within(list).getAllByText('Start a conversation')[1]!)
   await waitFor(() => expect(state().activeId).toBe('pets'))
+  fireEvent.click(within(list).getByText('cats.yaml'))
+  await waitFor(() => expect(state().activeId).toBe('cats'))
+  const menu = async (name: string, item: string) => {
+    fireEvent.contextMenu(within(list).getByText(name))
+    await user.click(await screen.findByRole('menuitem', { name: item }))
+  }
+  await menu('pets.yaml', 'Open')
+  await waitFor(() => expect(state().activeId).toBe('pets'))
+  await menu('cats.yaml', 'Unpin')
+  expect(rows().filter((row) => row?.endsWith('.yaml'))).toEqual(['pets.yaml', 'cats.yaml'])
 })
 
 test('a list without room shows page by page, also once some of them are gone', async () => {

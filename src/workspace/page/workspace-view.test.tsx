@@ -11,6 +11,7 @@ import type { RequestExplorerProps } from '../../debugger/explorer/request-explo
 import type { LiveSession } from '../../debugger/session/live-session'
 import { liveSession } from '../../debugger/session/session-registry'
 import { journalKeyOf, sessionKeyOf } from '../../debugger/session/session-target'
+import { openNewRequest } from '../../debugger/tabs/workspace-tabs'
 import { useActiveSpec } from '../../documents/active-document/active-spec'
 import { changeText, goBack } from '../../documents/active-document/edit-document'
 import { chooseForAll } from '../../documents/environment/choose-environment'
@@ -81,16 +82,25 @@ paths:
 components: {schemas: {Pet: {type: object}}}
 `
 const user = userEvent.setup()
+const isSeen = (element: Element) =>
+  !element.closest('[inert], [hidden], [aria-hidden="true"], [style*="display: none"]')
 /** As people do it: a button that is off would not hear it. */
 async function click(name: string) {
-  const button = await screen.findByRole<HTMLButtonElement>('button', { name })
+  // To ask for its role takes a hundred times as long in so large a page.
+  const button = await waitFor(() => {
+    const found = [...document.querySelectorAll('button')].filter(
+      (each) => (each.ariaLabel ?? each.textContent) === name && isSeen(each),
+    )
+    expect(found).toHaveLength(1)
+    return found[0]!
+  })
   await waitFor(() => expect(button.disabled).toBe(false))
   await user.click(button)
 }
 /** No key leads to this button. */
 const close = async (name: string) => user.click(await screen.findByLabelText(`Close ${name}`))
 const address = () => screen.findByLabelText<HTMLInputElement>('Request URL')
-const tabs = () => screen.queryAllByRole('tab', { hidden: true })
+const tabs = () => [...document.querySelectorAll<HTMLElement>('[role="tab"]')]
 const list = { path: '/pets', method: 'get' }
 const current = () => useDocumentStore.getState().documents[0]!.value
 let turn = 0
@@ -311,4 +321,62 @@ test('a quick request joins the document as it was typed last and signs in as be
   expect(current()).toBe(text)
   expect(findScratchRequest(useScratchRequestStore.getState(), scratchId)?.request.url).toMatch('/orders')
   expect(liveSession(sessionKeyOf({ documentId, scratchId }))?.store.getState().auth.token).toBe('ours')
+})
+
+test('each way to a tab leads to that tab, and each way to close one closes no other', async () => {
+  // The others are only out of sight.
+  const shown = () => screen.findByRole<HTMLInputElement>('textbox', { name: 'Request URL' })
+  const typeAddress = async (value: string) => fireEvent.change(await shown(), { target: { value } })
+  const selected = () => tabs().find(({ ariaSelected }) => ariaSelected === 'true')?.textContent
+  await click('Open List')
+  await typeAddress('/pets?limit=5')
+  await click('Open Add')
+  await typeAddress('/pets?dry=1')
+  await act(() => openNewRequest('http'))
+  await waitFor(() => expect(tabs()).toHaveLength(3))
+  await click('More actions')
+  await user.click(await screen.findByRole('menuitem', { name: 'Rename' }))
+  fireEvent.change((await screen.findAllByLabelText('Request name')).at(-1)!, { target: { value: 'Trial' } })
+  await user.keyboard('{Enter}')
+  await waitFor(() => expect(selected()).toContain('Trial'))
+  for (const [keys, name] of [
+    ['{Control>}{Alt>}{ArrowLeft}{/Alt}{/Control}', 'Add'],
+    ['{Control>}{Alt>}{ArrowLeft}{/Alt}{/Control}', 'List'],
+    ['{Control>}{Alt>}{ArrowRight}{/Alt}{/Control}', 'Add'],
+  ] as const) {
+    await user.keyboard(keys)
+    await waitFor(() => expect(selected()).toContain(name))
+  }
+  await click('Show open tabs')
+  fireEvent.change(await screen.findByLabelText('Search open tabs'), { target: { value: 'TRIAL' } })
+  await user.type(screen.getByLabelText('Search open tabs'), '{Enter}')
+  await waitFor(() => expect(selected()).toContain('Trial'))
+
+  const tab = (name: string) => tabs().find(({ textContent }) => textContent?.includes(name))!
+  fireEvent.click(tab('List'))
+  const menu = async (name: string, item: string) => {
+    fireEvent.contextMenu(tab(name))
+    fireEvent(tab(name), new MouseEvent('auxclick', { bubbles: true, button: 2 }))
+    fireEvent.click(await screen.findByText(item, { selector: '[role="menuitem"], [role="menuitem"] *' }))
+  }
+  await menu('Add', 'Save and close')
+  await waitFor(() => expect(tabs()).toHaveLength(2))
+  expect(selected()).toContain('List')
+  await click('Open Add')
+  expect((await shown()).value).toBe('/pets?dry=1')
+  expect(tab('Add').textContent).not.toContain('Unsaved')
+  await menu('List', 'Close tab')
+  await click('Save and close')
+  await waitFor(() => expect(tabs()).toHaveLength(2))
+  expect(selected()).toContain('Add')
+
+  // What was saved is given up only by a second word.
+  await click('More actions')
+  await user.click(await screen.findByRole('menuitem', { name: /^Return to/ }))
+  await click('Cancel')
+  expect((await shown()).value).toBe('/pets?dry=1')
+  await click('More actions')
+  await user.click(await screen.findByRole('menuitem', { name: /^Return to/ }))
+  await user.click((await screen.findAllByRole('button', { name: /^Return to/ })).at(-1)!)
+  await waitFor(async () => expect((await shown()).value).toBe('/pets'))
 })

@@ -52,6 +52,8 @@ interface Chain {
   isStateless?: true
   /** How it knows people where nothing in the program says that. */
   usual?: SignIn
+  /** All its rules are known: whatever none of them names is open. */
+  isWhole?: boolean
 }
 
 const chainsOf = once(({ program }: Tracing): Chain[] =>
@@ -305,8 +307,10 @@ function noteRules(reading: Reading): void {
     }
     // Rules that name an address and open it are proof, also where nothing else is closed.
     const isOpened = isNamed && !isRefused
-    const isPublic = isLeft || isOpened ? asksNobody : isClear && asked.length === 0
-    if (isPublic && (isOpened || !contract.isOpen)) noteNoGuard(reading, chains.length > 0)
+    // `/admin/** = authc` alone: Shiro lets all others pass.
+    const isUnnamed = meant.length === 0 && asked.length > 0 && asked.every(({ isWhole }) => isWhole)
+    const isPublic = isLeft || isOpened ? asksNobody : isClear && (asked.length === 0 || isUnnamed)
+    if (isPublic && (isOpened || !contract.isOpen)) noteNoGuard(reading, chains.length > 0, isUnnamed)
     return
   }
   const isSure = isRefused || meant.every(({ asks }) => asks)
@@ -355,6 +359,7 @@ const isBuiltWith = (words: RegExp) =>
 /** What a build of Maven says of versions and other modules is no dependency. */
 const besideNeeds = /<(modules|properties|dependencyManagement)>[\s\S]*?<\/\1>/g
 const hasGuards = isBuiltWith(guards)
+const hasGuardsBesideShiro = isBuiltWith(new RegExp(guards.source.replace('shiro|', ''), 'i'))
 /** This one does so where an interceptor tells it to. */
 const hasSaToken = isBuiltWith(/\bsa-token\b/i)
 const hasSpringGuards = isBuiltWith(springGuards)
@@ -383,12 +388,13 @@ function isPermitted({ tracer }: Reading): boolean {
 }
 
 /** Notes a handler as public if it has no guard and refuses no request itself. */
-function noteNoGuard(reading: Reading, hasRules: boolean): void {
+function noteNoGuard(reading: Reading, hasRules: boolean, isPastShiro = false): void {
   const { tracer, contract, route } = reading
   const { path } = route.module
   if (contract.security.size > 0 || refusesSome(contract) || mayAskItself(reading)) return
   if (hasSaToken(tracer, path) && !tellsSaToken(tracer)) return
-  if (!hasGuards(tracer, path) && (hasRules || !hasSpringGuards(tracer, path)))
+  const mayAsk = isPastShiro ? hasGuardsBesideShiro : hasGuards
+  if (!mayAsk(tracer, path) && (hasRules || !hasSpringGuards(tracer, path)))
     contract.guards.push({ does: 'answers' })
 }
 
@@ -604,8 +610,12 @@ export const springSecurity: Record<string, Native> = {
     ),
   }),
   'any.setFilterChainDefinitionMap': ({ tracer, args, self, module }) => {
-    const rules = [...membersOf(args[0])].map(([path, filters]) => shiroRule(path, filters))
-    if (rules.length > 0) chainsOf(tracer).push({ file: module.path, rules, ways: [], usual: usualOfShiro })
+    const map = oneOf(args[0])
+    const rules = [...membersOf(map)].map(([path, filters]) => shiroRule(path, filters))
+    // `new LinkedHashMap<String, String>()` says what it may hold, and no more.
+    const isWhole = map.is === 'object' && !map.open && !/^(?:either|text)$/.test(map.each?.is ?? '')
+    if (rules.length > 0)
+      chainsOf(tracer).push({ file: module.path, rules, ways: [], usual: usualOfShiro, isWhole })
     return self
   },
   'any.setFilters': ({ tracer, args, self, module }) => {

@@ -1,7 +1,9 @@
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import {
+  isFalse,
   isPath,
   type Module,
+  membersOf,
   object,
   oneOf,
   outside,
@@ -12,7 +14,7 @@ import {
 import { each, string } from '../../types/basics'
 import { answerWith } from '../answered-value'
 import type { Framework } from '../framework'
-import { handlersIn } from '../handler-code'
+import { handlersIn, sourceOf } from '../handler-code'
 import type { PathStyle } from '../path-styles'
 import { type Reading, Router, Routers } from '../routes'
 import { nextPageRequest, nextRequest } from './anonymous/web-request'
@@ -69,8 +71,17 @@ function read(tracer: Tracing, module: Module): void {
     const handler = tracer.names.exported(module, 'default', 'value')
     const connected = connectedIn(handler)
     for (const [method, handlers] of connected) add(method, page, handlers, readPage)
-    if (handler && connected.size === 0) add('*', page, [handler], readPage)
+    if (handler && connected.size === 0) add(methodOf(tracer, module, handler), page, [handler], readPage)
   }
+}
+
+/** `export default async function POST(req, res)`, and what reads a body by itself, whatever the method. */
+function methodOf(tracer: Tracing, module: Module, handler: Value): string {
+  const one = oneOf(handler)
+  if (one.is !== 'function' || /\.method\b/.test(sourceOf(tracer, one))) return '*'
+  if (methods.includes(one.code.name)) return one.code.name
+  const settings = membersOf(tracer.names.exported(module, 'config', 'value')).get('api')
+  return isFalse(membersOf(settings).get('bodyParser')) ? 'POST' : '*'
 }
 
 const readPage = (reading: Reading) => {

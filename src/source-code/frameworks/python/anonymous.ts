@@ -441,6 +441,9 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
       return plain('/')
     case 'len':
       return first.is === 'list' ? plain(first.items.length) : first
+    // `if 'api_key' in request.json`
+    case 'has':
+      return !to && isToken.test(textIn(first) ?? '') ? way.look('body', textIn(first)!) : undefined
     // `parse_qs(url.query).pop('user_token')`
     case 'pop':
       if (to || !isToken.test(textIn(first) ?? '')) return undefined

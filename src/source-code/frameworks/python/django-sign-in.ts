@@ -40,7 +40,7 @@ import { pageMethods } from './django-ready'
 import { settingNamed, settingsOf } from './django-settings'
 import { failsAnonymous } from './django-tests'
 import { ofVisitor } from './foreign-decorators'
-import { nameSession, signInOfMarks } from './guards'
+import { decoratorsOf, nameSession, signInOfMarks } from './guards'
 
 // Who may ask a view: its rules, its decorators, and what stands before all views.
 
@@ -219,13 +219,23 @@ export function askBehind({ tracer, contract }: Reading, { code, scope }: Locate
   const source = tracer.program.excerpt(scope.module.path, code.line, code.lastLine)
   const handed = [...source.matchAll(/^[ \t]*return (\w+)\(request\b/gm)].map(([, name]) => name!)
   if (handed.length !== source.match(/\breturn\b/g)?.length) return
-  const ways = handed
+  const others = handed
     .filter((name) => [...contract.called].some((one) => one.endsWith(`.${name}`)))
-    .map((name) => {
-      const next = oneOf(tracer.names.find(scope.module, name, 'value'))
-      return next.is === 'function' ? signInOfMarks(tracer, next, session) : undefined
-    })
-  if (!ways[0] || ways.includes(undefined)) return
+    .map((name) => oneOf(tracer.names.find(scope.module, name, 'value')))
+  const ways = others.map((next) =>
+    next.is === 'function' ? signInOfMarks(tracer, next, session) : undefined,
+  )
+  if (!ways[0] || ways.includes(undefined)) {
+    // `return update(request)`, where a decorator above that may ask for more.
+    const mayAsk = others.some(
+      (next) => next.is === 'function' && decoratorsOf(tracer, next).some(({ does }) => does !== 'passes'),
+    )
+    if (mayAsk) {
+      contract.guards.length = 0
+      contract.gaps.add('auth-unknown')
+    }
+    return
+  }
   contract.signedInBy(ways[0])
   contract.gaps.delete('auth-unknown')
 }
