@@ -15,6 +15,13 @@ export function converterOf(of: { marks: readonly Mark[] }): Writing | undefined
   return { type, as: writtenIn, ...(/Unix\w*Converter$/.test(type.name) && { known: integer }) }
 }
 
+/** `[TypeConverter(typeof(OrderIdConverter))] struct OrderId`, which shows nothing of what it holds, stands for a text. */
+export function textOf(owner: TypeCode): Writing | undefined {
+  const converter = argumentOf(markOf(owner, 'TypeConverter'))
+  const isShut = owner.fields.every(({ hidden, fixed }) => hidden || fixed)
+  return converter?.is === 'type' && isShut ? { type: converter.type, as: () => string, known: string } : undefined
+}
+
 /** `writer.WriteValue(amount.ToString())`: what a converter writes, where that is always of one kind. */
 function writtenIn({ methods }: TypeCode): JsonObject | undefined {
   // A factory makes a converter for each type, mostly to change how these are read, not written.
