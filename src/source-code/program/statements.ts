@@ -1067,7 +1067,8 @@ function inputsMissedIn(test: Expression, evaluate: (one: Expression) => Value):
 function lackedIn(test: Expression): Expression | undefined {
   const call = test.is === 'not' ? test.of : test
   if (call.is !== 'call' || call.to.is !== 'name') return undefined
-  const asks = test.is === 'not' ? /^\\?(?:isset|filled|in_array|array_key_exists)$/ : /^\\?(?:empty|blank|is_null)$/
+  const asks =
+    test.is === 'not' ? /^\\?(?:isset|filled|in_array|array_key_exists)$/ : /^\\?(?:empty|blank|is_null)$/
   const asked = asks.test(call.to.name) ? call.args[0]?.value : undefined
   const key = asked?.is === 'item' && asked.at.is !== 'text' ? asked.at : asked
   return key && /^(?:name|member|item)$/.test(key.is) ? key : undefined

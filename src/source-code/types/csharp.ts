@@ -20,7 +20,7 @@ import {
   string,
   textArgument,
 } from './basics'
-import { converterOf, textOf } from './csharp-converters'
+import { addedFor, converterOf, textOf } from './csharp-converters'
 import type { TypeRules } from './rules'
 
 const first = (mark: Mark) => plain(mark.args[0]?.value)
@@ -165,7 +165,7 @@ export const csharpTypes: TypeRules = {
       schema: { ...described(field.doc), ...limits(field, known) },
     }
   },
-  converter: (owner) => converterOf(owner) ?? textOf(owner),
+  converter: (owner, added) => converterOf(owner) ?? addedFor(owner, added()) ?? textOf(owner),
   usual: csharpName,
   choice: (field, owner, habits) => {
     const spelling = converted(owner) ?? habits.choices

@@ -427,7 +427,8 @@ function noteAnswers(
   const isVain = ({ status }: Reply) => status.startsWith('2') && said.has(status) && !given.includes(status)
   const own = code.body.filter((one) => one.is !== 'function')
   if (isAnswered && !given.includes(undefined) && returnedIn(own).length === 1)
-    for (const one of contract.replies.filter(isVain)) contract.replies.splice(contract.replies.indexOf(one), 1)
+    for (const one of contract.replies.filter(isVain))
+      contract.replies.splice(contract.replies.indexOf(one), 1)
   if (isAnswered || [...said].some((status) => status.startsWith('2'))) return
   const rest = allOf(value).filter((one) => !resultIn(one))
   const isNull = (one: Value) => one.is === 'constant' && one.value === null

@@ -118,7 +118,9 @@ export function filterMethod(tracer: Tracing, module: Module, mark: Mark): Locat
   const said = meantBy(tracer, module, mark)
   const type = said?.is === 'type' ? filtering(tracer, filterBehind(tracer, said)) : undefined
   if (!type || foreignBase(tracer, type, /^Authorize/)) return undefined
-  const method = type.code.methods.find(({ name }) => /^OnAuthorization|^On(?:Action|Resource)Executi/.test(name))
+  const method = type.code.methods.find(({ name }) =>
+    /^OnAuthorization|^On(?:Action|Resource)Executi/.test(name),
+  )
   return method && methodOf(method, type.code, type.module)
 }
 

@@ -146,8 +146,7 @@ function read(tracer: Tracing, module: Module): void {
                   const isOpen = says('AllowAnonymous')
                   const filters = new Map(all.map((one) => [one, filterOf(reading, module, one)]))
                   const isAsked =
-                    says('Authorize') ||
-                    all.some((one) => !filters.get(one) && refuses(tracer, module, one))
+                    says('Authorize') || all.some((one) => !filters.get(one) && refuses(tracer, module, one))
                   for (const guard of filters.values())
                     if (guard && !isOpen && !isAsked) reading.contract.guards.push(guard)
                   noteSignIn(reading, { isAsked, isOpen, marks: all })

@@ -160,7 +160,6 @@ function readEndpoint(
   module: Module,
 ): void {
   const { contract, tracer, route } = reading
-  const schemas = schemasOf(tracer)
   contract.tags = said.tags
   contract.summary = said.summary ?? sentence(code.doc)
   contract.description = said.description
@@ -265,7 +264,7 @@ const verb =
 const typesIn = (value: Value): readonly Typed[] =>
   value.is === 'type'
     ? [{ type: named(value.code.name), module: value.module }]
-    : ((value.is === 'outside' && value.types) || [])
+    : (value.is === 'outside' && value.types) || []
 
 const responseType = new Noted<Typed>()
 /** The statuses that an endpoint says it answers with. */
@@ -281,7 +280,8 @@ const reply =
       .find(Boolean)
     // `Send(result, statusOf(result))` of a helper may answer with anything: the endpoint says with what it does.
     const said = declared.in(tracer)
-    const isSaid = said !== undefined && (said.has(own ?? status) || (own && said.size > 0 && !tracer.isCertain))
+    const isSaid =
+      said !== undefined && (said.has(own ?? status) || (own && said.size > 0 && !tracer.isCertain))
     if (isSaid) return unknown
     const value = named.get('response') ?? args[0]
     // What is sent is written by its own type, which may have more than the one that is declared.

@@ -192,7 +192,10 @@ export function withMaps(schema: JsonObject, byLanguage: ReadonlySet<string>): J
       Object.keys(recordOf(own)).length === 0 &&
       (held.length > 0 ? !held.some((one) => namesItself.test(one)) : !/locale|lang/i.test(name))
     if (!isMap) return [name, inner(one)]
-    const limits = { ...(minItems !== undefined && { minProperties: minItems }), ...(maxItems !== undefined && { maxProperties: maxItems }) }
+    const limits = {
+      ...(minItems !== undefined && { minProperties: minItems }),
+      ...(maxItems !== undefined && { maxProperties: maxItems }),
+    }
     return [name, { ...rest, ...limits, type: typeAs('object', rest), additionalProperties: items ?? {} }]
   })
   return {
