@@ -176,13 +176,20 @@ test('each way to a folder leads there, and each kind of file is there to be cho
   const list = () => screen.getByRole('listbox')
   const key = (name: string) => fireEvent.keyDown(list(), { key: name })
   const shows = async (name: string) => void (await named(name))
-  key('s')
-  key('ArrowUp')
+  const chosen = () => list().querySelector('[aria-selected="true"]')?.textContent
+  key('End')
+  expect(chosen()).toContain('shop.yaml')
   key('Home')
   key('Enter')
   await shows('cats.yaml')
+  tree['/home/apis/old'] = ['one.yaml', 'other.yaml', 'pets.yaml']
   await user.dblClick(await named('old'))
-  await screen.findByText('old', { selector: 'ol button' })
+  await shows('one.yaml')
+  // The same letter again leads to the next.
+  for (const name of ['other.yaml', 'one.yaml']) {
+    key('o')
+    expect(chosen()).toContain(name)
+  }
   key('Backspace')
   await shows('cats.yaml')
   fireEvent.click(screen.getByText('Home', { selector: 'nav button' }))
