@@ -41,7 +41,7 @@ test('a version that is chosen is shown, written as SQL, noted as executed and b
   version(2)
   expect(tables()).toEqual(['cats', 'dogs'])
   click('Executed · update baseline')
-  expect([saved().baseline?.tables[0]!.name, saved().plan.tables[0]!.name]).toEqual(['dogs', 'fish'])
+  expect([saved().baseline?.tables[0]?.name, saved().plan.tables[0]!.name]).toEqual(['dogs', 'fish'])
   version(4)
   click('Pending upgrade')
   expect(tables()).toEqual(['dogs', 'fish'])

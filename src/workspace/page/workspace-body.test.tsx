@@ -169,8 +169,10 @@ test('a proposal is shown beside the conversation, and sent back with a wish', a
     expect(screen.getByRole('button', { name: label })).toBeTruthy()
   }
   // Who puts it away sees the document again.
+  await act(async () => stage.setState({ isOpen: true }))
   const region = screen.getByRole('region', { name: /proposal/i })
   fireEvent.click(within(region).getByText('Back'))
+  expect(stage.getState().isOpen).toBe(true)
   expect(await screen.findByText('The document')).toBeTruthy()
   await act(async () => stage.setState({ proposalPreview: proposal }))
 
