@@ -11,11 +11,18 @@ import { MessageBodies } from './message-bodies'
 /** Each editor comes when the test says so. */
 let arrive = () => {}
 vi.mock('../../editor', () => ({
-  LazyCodeEditor({ onMount }: CodeEditorProps) {
+  LazyCodeEditor({ onMount, value, onChange }: CodeEditorProps) {
     const mount = (field: HTMLTextAreaElement | null) => {
       if (field) arrive = () => onMount?.(field as never)
     }
-    return <textarea aria-label="text" ref={mount} />
+    return (
+      <textarea
+        aria-label="text"
+        ref={mount}
+        value={value}
+        onChange={({ target }) => onChange?.(target.value)}
+      />
+    )
   },
 }))
 
@@ -48,7 +55,7 @@ test('whoever has named a message goes on with its text, unless he names the nex
 
 test('of several messages the one that is meant is renamed, moved, sent as another type or deleted', async () => {
   let messages = ['One', 'Two', 'Three', 'Four'].map(
-    (name): MessageGroup => ({ id: name, name, type: 'text', body: `${name}!` }),
+    (name): MessageGroup => ({ id: name, name, type: 'text', body: `${name}!`, response: 'Yes' }),
   )
   function Four() {
     const [shown, setShown] = useState(messages)
@@ -67,6 +74,10 @@ test('of several messages the one that is meant is renamed, moved, sent as anoth
   fireEvent.change(field, { target: { value: 'Third' } })
   fireEvent.keyDown(field, { key: 'Enter' })
   await waitFor(() => expect(screen.getByText('Third')).toBeTruthy())
+  // A reply belongs to the words that it answered.
+  fireEvent.click(screen.getByText('One'))
+  fireEvent.change(screen.getByLabelText('text'), { target: { value: '1!' } })
+  expect(messages.map(({ response }) => response)).toEqual([undefined, 'Yes', 'Yes', 'Yes'])
   const confirm = async (name: string) => {
     await choose('Two', 'Delete')
     await screen.findByText('Delete message?')
@@ -75,7 +86,7 @@ test('of several messages the one that is meant is renamed, moved, sent as anoth
   }
   await confirm('Cancel')
   expect(messages.map(({ name, type, body }) => [name, type, body])).toEqual([
-    ['One', 'text', 'One!'],
+    ['One', 'text', '1!'],
     ['Two', 'json', 'Two!'],
     ['Third', 'text', 'Three!'],
     ['Four', 'text', 'Four!'],

@@ -126,6 +126,8 @@ test('a file is replaced only after a warning about that one, and each question 
   await act(async () => ask(save('second', 'new.yaml')))
   await named('pets.yaml')
   const field = () => screen.getByRole<HTMLInputElement>('textbox', { name: 'File name' })
+  await user.click(await named('apis'))
+  expect(field().value).toBe('pets.yaml')
   await press('Save')
   await screen.findByText(/pets\.yaml/, { selector: '[role="alert"]' })
   await user.clear(field())
