@@ -42,6 +42,15 @@ test('each kind of sign-in has its own fields, goes where it was told to, and is
   fill('Key', 'token')
   fill('Value', 'abc')
   await waitFor(() => expect(auth).toMatchObject({ type: 'apikey', key: 'token', value: 'abc', in: 'query' }))
+  await choose('Authorization type', 'OAuth 2.0')
+  await waitFor(() => expect(auth.type).toBe('oauth2'))
+  for (const [option, value] of [
+    ['Send as Basic Auth header', 'basic'],
+    ['Send credentials in body', 'body'],
+  ] as const) {
+    await choose('Client authentication', option)
+    await waitFor(() => expect(JSON.stringify(auth)).toContain(`"clientAuthentication":"${value}"`))
+  }
   fireEvent.click(screen.getByLabelText('Reset authorization'))
   expect(auth).toEqual(defaultAuthFor('none'))
 })

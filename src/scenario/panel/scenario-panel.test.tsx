@@ -33,7 +33,7 @@ const report: ScenarioReport = {
   steps: [
     step(0, 'passed', { response: { status: 200, text: 'fine' } }),
     step(1, 'failed', {
-      response: { status: 200, text: 'wrong' },
+      response: { status: 200, body: 'wrong', text: '"wrong"' },
       assertions: [{ name: 'is new', passed: false, evidence }],
     }),
     step(2, 'error', { error: 'No answer came.' }),

@@ -205,6 +205,12 @@ test('each way to a folder leads there, and each kind of file is there to be cho
   key('/')
   expect(document.activeElement).toBe(screen.getByRole('textbox'))
 
+  // Among files a folder is none.
+  fireEvent.click(await named('shop.yaml'))
+  fireEvent.keyDown(list(), { key: 'Home', shiftKey: true })
+  expect([...list().querySelectorAll('[aria-selected="true"] span')].map((each) => each.textContent)).toEqual(
+    ['pets.yaml', 'shop.yaml'],
+  )
   fireEvent.change(screen.getByLabelText('File types'), { target: { value: '1' } })
   fireEvent.click(await named('notes.txt'))
   await press('Open')

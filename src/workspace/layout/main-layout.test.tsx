@@ -84,7 +84,9 @@ afterEach(() => {
 
 test('a save that fails says so until one works; what was typed meanwhile can still be saved', async () => {
   const file = (hash: string) => ({ success: true, document: { ...record('pets'), hash } })
+  expect(document.title).not.toMatch(/^•/)
   typed('title: Dogs')
+  expect(document.title).toMatch(/^• pets/)
   saveDocument.mockResolvedValueOnce({ success: false, error: 'The disk is full.' })
   await press('Save')
   await screen.findByText('The disk is full.')
