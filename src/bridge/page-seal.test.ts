@@ -9,7 +9,7 @@ beforeEach(() => localStorage.clear())
 
 test('sealed storage is used like any other, and its browser sees no value', () => {
   const storage = open()
-  const text = `secret ${'ü🐟'.repeat(20_000)}`
+  const text = `\ufeffsecret ${'ü🐟'.repeat(20_000)}`
   storage.setItem('a', text)
   storage.b = 'secret'
   storage.setItem('pass', 'open')

@@ -47,3 +47,16 @@ test('a batch that can not be written whole is not written at all', async () => 
   await expect(database.write(changes)).rejects.toThrow()
   expect(await database.keys()).toEqual([])
 })
+
+test('a disk that is full is told when the batch ends, and not before', async () => {
+  const database = openPageDatabase('full')
+  await database.keys()
+  const full = new Error('QuotaExceededError')
+  const batch = {
+    error: full,
+    objectStore: () => ({ put() {} }),
+    commit: () => queueMicrotask(() => (batch as unknown as IDBTransaction).onabort!(new Event('abort'))),
+  }
+  vi.spyOn(IDBDatabase.prototype, 'transaction').mockReturnValueOnce(batch as never)
+  await expect(database.write(new Map([['a', 1]]))).rejects.toBe(full)
+})

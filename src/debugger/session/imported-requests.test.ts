@@ -71,6 +71,10 @@ test('requests of a collection go out as it says', async () => {
           header: [field('Accept', 'text/x')],
         },
       },
+      {
+        name: 'Look in',
+        request: { url: '{{api}}/admin', auth: { type: 'bearer', bearer: [field('token', 'of-admin-1')] } },
+      },
     ],
   }
   const { document, beside } = convertSource('postman', JSON.stringify(collection))
@@ -89,6 +93,7 @@ test('requests of a collection go out as it says', async () => {
     'POST /v1/orders (*/*, Bearer abc-123, s1, a=b) {"n": [1]}',
     'POST /v1/orders (*/*) {"password": "hunter2-x"}',
     'GET /v1/orders/7/a%20b?at=a%20b&wsdl&signature=a%20b (text/x, Bearer abc-123) ',
+    'GET /v1/admin (*/*, Bearer of-admin-1) ',
   ])
 })
 

@@ -1,4 +1,4 @@
-import { rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { hostForTests } from '../test/host-for-tests'
@@ -32,6 +32,10 @@ test('an agent reads what its user has written by now, in the document and in th
     await told()
     expect(await pet()).toContain(title)
   }
+  rmSync(beside)
+  mkdirSync(beside)
+  await told()
+  expect(await pet(), 'what is beside it can not be read: the rest can').toContain('Pet')
   write('{title: ')
   await told()
   await expect(pet()).rejects.toThrow('Mend the file')

@@ -85,6 +85,23 @@ test('what a server refuses to make, or had before, is not the test’s own: it 
   }
 })
 
+test('a POST that is not said to make anything may do anything, and stays at home', async () => {
+  const visits: string[] = []
+  const server = await serve(({ method, url }, response) => {
+    visits.push(`${method} ${url}`)
+    response.writeHead(201).end()
+  })
+  const document = {
+    openapi: '3.1.0',
+    paths: {
+      '/reset': { post: { responses: answers('200') } },
+      '/orders': { post: { responses: answers('201') } },
+    },
+  } as unknown as OpenApiDocument
+  await testDocument(document, { server, wallet: { environment: {} } })
+  expect(visits).toEqual(['POST /orders'])
+})
+
 test('what was made and deleted is not deleted again; what a server kept is', () => {
   const path = '/things/{id}'
   const [post, remove] = [

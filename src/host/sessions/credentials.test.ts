@@ -39,6 +39,7 @@ const more = {
   timeoutMs: 2000,
   home: homeFor('shop', { origins: ['http://shop.test'] }),
 }
+const inMetadata = { ...more, headers: undefined, metadata: headers }
 const connects: [name: string, RequestChannel, object, origin: string][] = [
   [
     'a WebSocket',
@@ -49,7 +50,7 @@ const connects: [name: string, RequestChannel, object, origin: string][] = [
   [
     'a gRPC call',
     'session:open',
-    { ...more, kind: 'grpc', address: 'evil.test:50051', service: 'S', method: 'M' },
+    { ...inMetadata, kind: 'grpc', address: 'evil.test:50051', service: 'S', method: 'M' },
     'http://evil.test:50051',
   ],
   [
@@ -67,7 +68,7 @@ const connects: [name: string, RequestChannel, object, origin: string][] = [
   [
     'who asks for gRPC methods',
     'protocol:discover',
-    { ...more, protocol: 'grpc', address: 'evil.test:1', tls: true },
+    { ...inMetadata, protocol: 'grpc', address: 'evil.test:1', tls: true },
     'https://evil.test:1',
   ],
   [

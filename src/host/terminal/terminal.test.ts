@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, realpathSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { hostForTests, windowOf } from '../test/host-for-tests'
@@ -151,3 +151,15 @@ test('a folder that is gone is refused in words', async () => {
   })
   expect(await page.ask('terminal:start', { cwd: join(documents, 'there') })).toEqual({ started: true })
 })
+
+test.skipIf(process.platform === 'win32')(
+  'a command that comes while the terminal opens runs there, also when its document is gone',
+  async () => {
+    const { page, shown, documents } = terminalForTests()
+    rmSync(documents, { recursive: true })
+    const started = page.ask('terminal:start', {})
+    await page.ask('terminal:run', { command: 'echo $((6 * 7))' })
+    expect(await started).toEqual({ started: true })
+    await expect.poll(shown).toContain('42')
+  },
+)

@@ -141,9 +141,16 @@ export const phpLibrary: Knowledge = {
       return own.is === 'function' ? tracer.call(own, [], module) : value
     },
     ...each(
-      'json_decode array_values array_unique array_reverse collect iterator_to_array',
+      'array_values array_unique array_reverse collect iterator_to_array',
       (({ args }) => args[0] ?? unknown) as Native,
     ),
+    // `json_decode($request->input('options'))`: a part of a request that has to be decoded is a text.
+    json_decode: ({ args: [value = unknown] }) => {
+      const one = oneOf(value)
+      if (one.is !== 'input' || !one.input.isPart) return value
+      one.input.becomes(string)
+      return unknown
+    },
     array_filter: filled,
     array_map: ({ tracer, args, module }) =>
       list(

@@ -60,6 +60,20 @@ test.each([
   expect(sql.split('\n').filter((line) => line && !line.startsWith('--'))).toEqual([])
 })
 
+test('what the rows that are there could break waits for a person, on new columns, too', () => {
+  const [customers, orders, ...others] = grownShop.tables
+  const [, ...columns] = customers!.columns
+  const id = { ...customers!.columns[0]!, type: 'string' as const, format: undefined }
+  const indexes = [{ columns: ['note'], unique: true }]
+  const tables = [{ ...customers!, columns: [id, ...columns] }, { ...orders!, indexes }, ...others]
+  const lines = designUpgradeSql('mysql', firstShop, { ...grownShop, tables }).split('\n')
+  const waiting = lines.filter((line) => line.startsWith('-- ')).join('\n')
+  for (const part of ['`fk_profiles_id`', 'UNIQUE INDEX `uq_orders_note`']) {
+    expect(waiting).toContain(part)
+    expect(lines.filter((line) => line.includes(part))).toHaveLength(1)
+  }
+})
+
 test('no change needs no script, and each change is told with what was before', () => {
   expect(designUpgradeSql('mysql', firstShop, firstShop)).toBe('')
   expect(designChanges(firstShop, firstShop)).toEqual([])

@@ -178,11 +178,12 @@ test('a live table belongs to one entity: the other takes the one that is left, 
 })
 
 test('a column whose type changes keeps its comment, and a default that the new type can have', () => {
-  const live = table('posts', { id: 'bigint', words: 'int(11)', seen: 'timestamp' })
+  const live = table('posts', { id: 'bigint', words: 'int(11)', seen: 'timestamp', stars: 'int(11)' })
   live.columns[1]!.attributes = "DEFAULT 0 COMMENT 'How long'"
   live.columns[2]!.attributes = 'DEFAULT current_timestamp() ON UPDATE current_timestamp()'
+  live.columns[3]!.attributes = 'DEFAULT 5'
   const text = { type: 'string', maxLength: 40 }
-  const Post = { properties: { id, words: text, seen: text } }
+  const Post = { properties: { id, words: text, seen: text, stars: { type: 'number' } } }
   const { migrationPlan } = reconcileDataModel({
     doc: { components: { schemas: { Post } } },
     liveTables: [live],
@@ -191,6 +192,7 @@ test('a column whose type changes keeps its comment, and a default that the new 
   expect(changes).toEqual([
     "MODIFY COLUMN `words` VARCHAR(40) NULL DEFAULT 0 COMMENT 'How long'",
     'MODIFY COLUMN `seen` VARCHAR(40) NULL',
+    'MODIFY COLUMN `stars` DECIMAL(18,4) NULL DEFAULT 5',
   ])
 })
 

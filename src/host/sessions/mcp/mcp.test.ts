@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { isAlive } from '../../../../e2e/app'
 import { mcpProgram, startMcpServer } from '../../../../e2e/servers/mcp'
 import type { McpOpenOptions } from '../../../bridge/services/session'
@@ -12,6 +12,7 @@ import { parseMessage } from '../../../request/model/sending/parse-message'
 import { hostForTests, windowOf } from '../../test/host-for-tests'
 import { englishText } from '../../texts'
 import { serveLiveProtocols } from '../serve-live-protocols'
+import { connectMcp } from './connect-mcp'
 
 function openWindow() {
   const { host, folder } = hostForTests()
@@ -98,6 +99,8 @@ test('a call that is never answered ends in time, and its server hears of it; th
       response.write(`data: ${JSON.stringify({ jsonrpc: '2.0', id, ...message })}\n\n`)
     // It asks something itself, and counts its questions as we do ours.
     if (method === 'quick') say({ method: 'roots/list' })
+    const log = { method: 'notifications/message', params: { level: 'info', data: 'x'.repeat(800) } }
+    if (method === 'chatty') for (let count = 0; count < 5; count++) say({ ...log, id: undefined })
     say({ result: method === 'initialize' ? greeting : { fine: true } })
     response.end()
   })
@@ -116,6 +119,16 @@ test('a call that is never answered ends in time, and its server hears of it; th
   expect(await slow).toMatchObject({ success: false, error: expect.stringContaining('2000 ms') })
   await expect.poll(() => heard.at(-1)).toBe('notifications/cancelled 1')
   expect(await send({ method: 'quick' })).toMatchObject({ success: true })
+
+  // The limit is that of one message.
+  await open({ endpoint, maxResponseSize: 2000 })
+  expect(await send({ method: 'chatty' })).toMatchObject({ success: true, result: { fine: true } })
+})
+
+test('what was closed while it was made ready starts no program', async () => {
+  const start = vi.fn()
+  await expect(connectMcp({ start } as never, AbortSignal.abort())).rejects.toThrow()
+  expect(start).not.toHaveBeenCalled()
 })
 
 /** Says the number that it was told, digit by digit. */

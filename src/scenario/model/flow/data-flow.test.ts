@@ -78,6 +78,9 @@ test('a value that only comes later, or from no step, is missing once it is need
     ['token', 'secret'],
     ['page', 'text'],
   ])
+  const values = { header: { Authorization: 'Bearer {{token}}' } }
+  const early = analyze([{ ...login, request: { ...login.request, values } }])
+  expect(early.missing, 'its own answer comes too late').toMatchObject([{ name: 'token', stepIndex: 0 }])
   expect(analyze([useToken], { data: [{ token: 'a' }, { page: '1' }] }).missing).toEqual([])
   const ownRows = { ...useToken, request: { ...useToken.request, data: [{ token: 'a', page: '1' }] } }
   expect(analyze([ownRows]).missing).toEqual([])

@@ -116,9 +116,10 @@ function ofType(way: Way, made: Thing, type: Type, scope: Scope): Thing {
   if (type.is !== 'named' || isPlain.test(type.name) || whole.type || way.isRequest(whole)) return made
   if (type.name === 'request.HeaderExtractor') return extractor(way, [...whole.members.values()])
   const meaning = way.tracer.meanings.of(typedIn(scope, type))
-  if (meaning.is !== 'defined') return made
-  const { code, module } = meaning
   // `type tokenFinder []string` may have methods, too.
+  const own = meaning.is === 'defined' ? meaning : way.tracer.meanings.find(scope.module, type.name)
+  if (own?.is !== 'defined' && own?.is !== 'type') return made
+  const { code, module } = own
   const hasMethods = () => [...module.methods.keys()].some((one) => one.startsWith(`${code.name}.`))
   if (code.sort !== 'class' && code.methods.length === 0 && !hasMethods()) return made
   return { ...inOrder(code.fields, whole), type: { is: 'type', code, module, statics: new Map() } }
