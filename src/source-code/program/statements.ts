@@ -254,7 +254,7 @@ export class Statements {
             isRefusal(said, frame.returned.at(-1)) || isTurnedDown(contract.replies.slice(before))
           if (isRefused && !frame.isSplit)
             for (const one of missedIn(when)) {
-              const field = one.is === 'name' ? frame.fields?.get(one.name) : one
+              const field = one.is === 'name' ? frame.fields.get(one.name) : one
               if (field?.is === 'member') this.#need(field, scope)
               // An error that is only given back may be no refusal to whoever called this, and some may pass.
               else if ((said.length > 0 || hasStatus(frame.returned.at(-1))) && returnedIn(body).length <= 1)
@@ -443,13 +443,12 @@ export class Statements {
     switch (one.is) {
       case 'let':
         this.#let(one, this.declared(one, scope), scope)
-        if (one.value?.is === 'member' && typeof one.to === 'string')
-          (frame.fields ??= new Map()).set(one.to, one.value)
+        if (one.value?.is === 'member' && typeof one.to === 'string') frame.fields.set(one.to, one.value)
         return false
       case 'set': {
         const value = this.tracer.evaluate(one.value, scope)
         if (isFresh(one.value)) this.#way.made.add(value)
-        if (one.to.is === 'name') frame.fields?.delete(one.to.name)
+        if (one.to.is === 'name') frame.fields.delete(one.to.name)
         this.assign(one.to, value, scope)
         return false
       }
