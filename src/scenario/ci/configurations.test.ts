@@ -146,7 +146,7 @@ test('the token of a job goes along without standing in its command', async () =
   const sent = new Set<string | undefined>()
   const server = createServer(({ headers }, response) => {
     sent.add(headers.authorization)
-    response.end(headers.authorization)
+    response.end(`It was ${headers.authorization?.split(' ')[1]}, was it not?`)
   })
   await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
   onTestFinished(() => void server.close())
