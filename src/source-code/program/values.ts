@@ -177,18 +177,17 @@ export function dataAnswered(value: Value | undefined): Value | undefined {
 }
 
 /** All that a request brings in one place, within something else: `{ body: JSON.stringify(order) }`. */
-export function wholesIn(value: Value | undefined, depth = 0): Input[] {
-  if (value?.is === 'input') return value.input.isPart || value.input.holder ? [] : [value.input]
-  if (depth > 4 || !value) return []
-  const parts =
-    value.is === 'list' || value.is === 'either'
-      ? value.is === 'list'
-        ? value.items
-        : value.of
-      : value.is === 'object'
-        ? [...value.members.values(), ...(value.like ?? [])]
-        : [dataInText(value)]
-  return parts.flatMap((one) => wholesIn(one, depth + 1))
+export function wholesIn(value: Value | undefined, found: Input[] = [], depth = 0): Input[] {
+  if (!value || depth > 5) return found
+  if (value.is === 'input') {
+    if (!value.input.isPart && !value.input.holder) found.push(value.input)
+  } else if (value.is === 'list') for (const one of value.items) wholesIn(one, found, depth + 1)
+  else if (value.is === 'either') for (const one of value.of) wholesIn(one, found, depth + 1)
+  else if (value.is === 'object') {
+    for (const one of value.members.values()) wholesIn(one, found, depth + 1)
+    for (const one of value.like ?? []) wholesIn(one, found, depth + 1)
+  } else if (value.is === 'outside') wholesIn(dataInText(value), found, depth + 1)
+  return found
 }
 export const holdsWhole = (value: Value | undefined, input: Input): boolean => wholesIn(value).includes(input)
 
