@@ -62,6 +62,10 @@ export class Input {
   takesMore = false
   /** What the program has put there itself: `request.body.owner = request.user.id`. */
   readonly written = new Map<string, Value>()
+  /** Parts that the program has read and put back in another form: `query.page = Number(query.page)`. */
+  readonly renewed = new Set<string>()
+  /** Of these, what middleware has converted for all routes, and the current one may never read. */
+  readonly aside = new Map<string, Input>()
   /** A member of another one. */
   isPart = false
   /** The request was sent without it. */
@@ -79,8 +83,9 @@ export class Input {
   ) {}
 
   get(name: string): Input {
-    let member = this.members.get(name)
-    if (!member) {
+    let member = this.members.get(name) ?? this.aside.get(name)
+    if (member) this.members.set(name, member)
+    else {
       member = new Input()
       member.isPart = true
       member.isAbsent = this.isAbsent || this.lacks?.test(name) === true
