@@ -325,7 +325,8 @@ export class Calls {
       const isLogged = to !== undefined && logs.test(to.path)
       if (one.is === 'input') one.input.isPassedOn ||= !isLogged && !isAside(one.input)
       if (call.module.language === 'java') leaveOpen(one)
-      else if (isScript && !isLogged) for (const whole of wholesIn(one)) whole.isPassedOn ||= !isAside(whole)
+      else if (isScript && !isLogged && !this.tracer.isStarting)
+        for (const whole of wholesIn(one)) whole.isPassedOn ||= !isAside(whole)
       if (to && fills.test(to.path)) this.members.doubt(one)
       // `log.NameOf(listUsers)`: what answers requests does nothing while the program starts.
       const isLater = one.is === 'function' && this.tracer.isStarting && takesRequest(one.code)

@@ -835,6 +835,8 @@ export class Statements {
     const isScript = scope.module.language === 'javascript'
     if (isOwnPart && isScript && this.#ownDoubts === 0 && !owner.input.members.has(name))
       owner.input.written.set(name, value)
+    if (isScript && owner.is === 'input' && name !== undefined && owner.input.members.has(name))
+      owner.input.renewed.add(name)
     // `data = order_schema.dump(order); data['notes'] = notes`
     const written = isPython && to.is === 'item' && to.at.is === 'text' ? Shape.in(owner)?.schema : undefined
     if (written && name && this.#isOfAnswer(scope)) {
