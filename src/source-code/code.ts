@@ -120,6 +120,8 @@ export type Statement =
       is: 'block'
       body: Statement[]
       maybe?: boolean
+      /** One of the blocks in it runs, as the cases of a switch by type. */
+      hasCases?: true
       catches?: string
       errors?: Type[]
     }

@@ -232,7 +232,7 @@ function statement(node: Syntax, doc?: string): Statement[] {
       // `switch found := value.(type) { case *Order: … }`
       const alias = partsOf(node.get('alias'))[0]?.text
       const value = expression(node.get('value'))
-      return node.every('default_case', 'type_case').map((part) => {
+      const cases = [...node.every('type_case'), ...node.every('default_case')].map((part) => {
         const types = part.children.filter((one) => one.type !== 'statement_list' && one.type !== 'comment')
         const [only, ...others] = part.type === 'type_case' ? types : []
         const found: Expression =
@@ -240,6 +240,7 @@ function statement(node: Syntax, doc?: string): Statement[] {
         const named: Statement[] = alias ? [{ is: 'let', to: alias, value: found }] : []
         return maybe([...named, ...block(part.first('statement_list'))])
       })
+      return [{ is: 'block', body: cases, hasCases: true }]
     }
     case 'select_statement':
       return node

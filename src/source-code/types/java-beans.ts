@@ -287,3 +287,18 @@ export function kindsOfBean(owner: TypeCode): Kinds | undefined {
   })
   return { ...(isNamed && { tag }), ...(all.length > 0 && { of: all }) }
 }
+
+/** How Jackson spells names by one of its strategies: `PropertyNamingStrategies.SnakeCaseStrategy.class`, `SNAKE_CASE` */
+export function spellingOfBean(strategy: string): string | undefined {
+  const plain = strategy.replace(/_/g, '').toLowerCase()
+  const styles = {
+    lowercase: 'lowercase',
+    lowercasewithunderscores: 'snake_case',
+    snakecase: 'snake_case',
+    uppersnakecase: 'SCREAMING_SNAKE_CASE',
+    kebabcase: 'kebab-case',
+    uppercamelcase: 'PascalCase',
+    pascalcase: 'PascalCase',
+  }
+  return Object.entries(styles).findLast(([name]) => plain.includes(name))?.[1]
+}

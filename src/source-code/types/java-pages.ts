@@ -51,7 +51,13 @@ const metadata: JsonObject = {
   properties: each('size number totalElements totalPages', int64),
 }
 
+const envelope = (more: JsonObject) => (of: JsonObject) => ({
+  type: 'object',
+  properties: { ...more, data: of },
+})
+
 export const javaPages = {
+  'com.baomidou.mybatisplus.extension.api.R': envelope({ code: int64, msg: string }),
   Page: page('content', { ...ofSlice, totalElements: int64, totalPages: integer }),
   Slice: page('content', ofSlice),
   EntityModel: (of: JsonObject) => ({ allOf: [of, linked] }),

@@ -26,6 +26,7 @@ import {
   chosenOfBean,
   kindsOfBean,
   serializerOf,
+  spellingOfBean,
   writerOfBean,
   writtenAs,
   writtenOfBean,
@@ -167,8 +168,6 @@ export const javaTypes: TypeRules = {
     if (ignored && !isOnlyWritten && !isOnlyTaken) return undefined
     const access = markOf(field, 'JsonProperty')?.args.find(({ name }) => name === 'access')?.value
     const isWriteOnly = isOnlyTaken || (access?.is === 'member' && access.name === 'WRITE_ONLY')
-    const style = argumentOf(markOf(owner, 'JsonNaming'))
-    const isSnake = /SnakeCase/.test(JSON.stringify(style ?? ''))
     const own = markOf(field, 'JsonProperty') ?? markOf(field, 'JsonGetter')
     const held = owner.fields.find((one) => one.name === field.name)?.type
     const name = textArgument(
@@ -177,7 +176,7 @@ export const javaTypes: TypeRules = {
     )
     const groups = groupsOf(field)
     return {
-      name: name ?? (isSnake ? field.name.replace(/[A-Z]/g, (one) => `_${one.toLowerCase()}`) : field.name),
+      name: name ?? field.name,
       required: Boolean(markOf(field, ...needing, 'NonNull')),
       ...(groups && { groups }),
       isFlat: Boolean(markOf(field, 'JsonUnwrapped', 'JsonAnyGetter')),
@@ -191,6 +190,10 @@ export const javaTypes: TypeRules = {
         ...((field.computed || isOnlyWritten) && { readOnly: true }),
       },
     }
+  },
+  spelling(owner) {
+    const said = markOf(owner, 'JsonNaming')
+    return said && spellingOfBean(JSON.stringify(argumentOf(said) ?? ''))
   },
   choice: (field, owner) =>
     textArgument(markOf(field, 'JsonProperty'), 'value') ??

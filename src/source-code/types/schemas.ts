@@ -28,11 +28,12 @@ import {
   unset,
   type Value,
 } from '../program/values'
+import { addedConverters } from './added-converters'
 import { isAnything, markOf, respelled, someFields, someObject } from './basics'
 import { askedIn, givenIn, groupsIn, sentFor, withGiven, withGroups, withSent } from './given'
 import { holdsUnknown, isEmpty } from './left-open'
 import { bringsNoFields, inheritedBy } from './python'
-import type { Habits, Writing } from './rules'
+import type { Habits, Property, Writing } from './rules'
 import { typeRules } from './type-rules'
 
 const componentPrefix = '#/components/schemas/'
@@ -215,11 +216,15 @@ export class Schemas {
 
   /** The same for a request, where the handler refuses it without some fields of a type. */
   asking(schema: JsonObject, typed: Typed, needed: Contract['needed']): JsonObject {
-    const fields = fieldsIn(this.tracer.meanings.of(typed)) ?? []
-    const rules = typeRules[typed.module.language]
+    const meaning = this.tracer.meanings.of(typed)
+    const fields = fieldsIn(meaning) ?? []
+    const { language } = typed.module
+    const spelling = meaning.is === 'defined' ? this.#spelling(meaning) : undefined
     const names = fields.flatMap((field) => {
-      const isNeeded = needed.get(fields)?.has(field.name)
-      return (isNeeded && rules.property(field, { ...emptyOwner, fields: [...fields] })?.name) || []
+      const property = needed.get(fields)?.has(field.name)
+        ? typeRules[language].property(field, { ...emptyOwner, fields: [...fields] })
+        : undefined
+      return property ? nameWritten(field, property, language, spelling) : []
     })
     const whole = this.resolved(schema)
     if (!isRecord(whole.properties) || names.length === 0) return schema
@@ -285,7 +290,14 @@ export class Schemas {
     const schema =
       this.#plainAbove(meaning) ??
       this.#writtenBy(meaning, depth) ??
-      this.#writtenIn(typeRules[module.language].converter?.(code), (type) => ({ type, module, bound })) ??
+      this.#writtenIn(
+        typeRules[module.language].converter?.(code, () => addedConverters(this.tracer)),
+        (type) => ({
+          type,
+          module,
+          bound,
+        }),
+      ) ??
       this.#oneOfKinds(meaning, depth) ??
       (isChoice ? this.#enum(meaning, depth) : this.#defined(meaning, depth))
     this.#words = words
@@ -546,9 +558,7 @@ export class Schemas {
         continue
       }
       const whole = limited(said, property.schema)
-      const { usual } = typeRules[language]
-      const isPlain = spelling !== undefined && property.name === (usual?.(field.name) ?? field.name)
-      const name = isPlain ? respelled(field.name, spelling) : property.name
+      const name = nameWritten(field, property, language, spelling)
       properties[name] = property.isNullable ? orNull(whole) : whole
       if (shape ? !shape.isOptional : property.required && (typed || language !== 'python'))
         required.push(name)
@@ -884,6 +894,17 @@ const makerOf = ({ value }: Field): string =>
 /** Types that others build on for what they can do: these bring no data. */
 const holdsNothing =
   /(?:^|[.:\\])(?:[Oo]bject|BaseModel|SQLModel|ABC|Generic|Protocol|Serializable|Cloneable|I[A-Z]\w*)$/
+
+/** A field that says nothing of its name has the one that all fields are spelled by. */
+function nameWritten(
+  field: Field,
+  { name }: Property,
+  language: keyof typeof typeRules,
+  spelling: string | undefined,
+): string {
+  const usual = typeRules[language].usual?.(field.name) ?? field.name
+  return spelling !== undefined && name === usual ? respelled(field.name, spelling) : name
+}
 
 const emptyOwner: TypeCode = {
   sort: 'interface',

@@ -1,5 +1,5 @@
 import { isRecord, type JsonObject, recordOf } from '../../../base/record'
-import type { FunctionCode, Mark, Parameter, Type, TypeCode } from '../../code'
+import type { Field, FunctionCode, Mark, Parameter, Type, TypeCode } from '../../code'
 import { jsonText } from '../../libraries/java-json'
 import type { Reply } from '../../program/contract'
 import { heldBy, wrappedBy } from '../../program/holding'
@@ -23,7 +23,8 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
-import { binary } from '../../types/basics'
+import { binary, markOf, textArgument } from '../../types/basics'
+import { askedIn } from '../../types/given'
 import { javaLimits } from '../../types/java'
 import { holdsUnknown, isEmpty, saysOnlyObject } from '../../types/left-open'
 import { type Schemas, schemasOf } from '../../types/schemas'
@@ -41,7 +42,7 @@ import { noteJackson } from './jackson'
 import { asksForSignIn, saysNo } from './marks'
 import { asksItself } from './own-checks'
 import { promisedIn } from './promised-answers'
-import { isRefusedWithout } from './refused-without'
+import { fieldsNeeded, isRefusedWithout } from './refused-without'
 import { servletResponse } from './servlet-answers'
 import { signInOf } from './sign-in'
 import { groupsChecked, mayCheckLater, noteConstraints } from './validation'
@@ -395,6 +396,12 @@ function argumentFor(
       }
       if (/^(?:Map|JsonNode|JSONObject)$/.test(typeName(parameter.type))) return { is: 'input', input }
       if (typed) input.typed = typed
+      const meaning = typed && tracer.meanings.of(typed)
+      if (meaning?.is === 'defined')
+        contract.needed.set(
+          meaning.code.fields,
+          new Set(fieldsNeeded(tracer, method, parameter, meaning.code)),
+        )
       contract.groups = groupsChecked(tracer, marks, parameter)
       return instance
     }
@@ -412,10 +419,20 @@ function argumentFor(
           .get(name),
       )
     case 'fields': {
-      const properties = Object.entries(recordOf(schemasOf(reading.tracer).resolved(schema).properties))
+      const whole = schemas.resolved(schema)
+      const properties = Object.entries(recordOf(whole.properties))
       if (properties.length === 0) return note(contract.query.get(name))
-      for (const [one, property] of properties)
-        if (recordOf(property).readOnly !== true) contract.query.get(one).schema = recordOf(property)
+      const meaning = typed && tracer.meanings.of(typed)
+      const type = meaning?.is === 'defined' ? meaning.code : undefined
+      const asked = askedIn(whole, groupsChecked(tracer, marks, parameter))
+      const needed = type ? fieldsNeeded(tracer, method, parameter, type) : []
+      for (const [one, property] of properties) {
+        if (recordOf(property).readOnly === true) continue
+        const field = type ? fieldBehind(type, one) : one
+        const input = contract.query.get(field)
+        input.schema = recordOf(property)
+        if (asked.includes(one) || needed.includes(field)) input.required = true
+      }
       return instance
     }
     default: {
@@ -424,6 +441,15 @@ function argumentFor(
       return name === 'HttpServletResponse' ? servletResponse : instance
     }
   }
+}
+
+/** Addresses name the fields themselves, whatever Jackson calls them: `car_name` is `?carName=`. */
+function fieldBehind({ fields }: TypeCode, name: string): string {
+  if (fields.some((one) => one.name === name)) return name
+  const plain = (one: string) => one.replace(/[-_]/g, '').toLowerCase()
+  const isMeant = ({ name: own, marks }: Field) =>
+    plain(own) === plain(name) || textArgument(markOf({ marks }, 'JsonProperty'), 'value') === name
+  return fields.find(isMeant)?.name ?? name
 }
 
 const isOfText = (from: Argument['from']) => /^(?:path|query|header|cookie)$/.test(from)

@@ -5,7 +5,7 @@ import type { Program } from '../../program/program'
 import type { Module } from '../../program/values'
 import { isTestFile } from '../../test-files'
 import { each, int64, integer, number } from '../../types/basics'
-import { writtenIn } from '../../types/java-beans'
+import { spellingOfBean, writtenIn } from '../../types/java-beans'
 import { isEmpty } from '../../types/left-open'
 import { schemasOf } from '../../types/schemas'
 import { Marks } from '../marks'
@@ -74,8 +74,29 @@ const writtenInstead = onceAround((tracer, file): Record<string, JsonObject> => 
   }
 })
 
+/** `spring.jackson.property-naming-strategy: SNAKE_CASE`, `mapper.setPropertyNamingStrategy(SNAKE_CASE)` */
+const spelledEverywhere = onceAround((tracer, file): string | undefined => {
+  const { program } = tracer
+  const said = settingNamed(program, 'spring.jackson.property-naming-strategy', file)
+  if (said) return spellingOfBean(said)
+  for (const path of program.paths) {
+    if (!mayConfigure.test(path) || isTestFile(path) || !goTogether(program, path, file)) continue
+    // A mapper that is kept for one purpose says nothing of the others.
+    const source = program.excerpt(path, 1, Number.POSITIVE_INFINITY)
+    const [, style] = /\b(?:p|setP)ropertyNamingStrategy\(([^;]*?)\)/.exec(source) ?? []
+    if (style && makesMapper.test(source)) return spellingOfBean(style)
+  }
+  return undefined
+})
+const makesMapper =
+  /\b(?:Jackson2ObjectMapperBuilder(?:Customizer)?|ObjectMapperCustomizer|ContextResolver)\b|@Bean\b[^{;]*\bObjectMapper\b/
+
 export function noteJackson(tracer: Tracing, file: string): void {
-  schemasOf(tracer).habits.instead = writtenInstead(tracer, file)
+  const { habits } = schemasOf(tracer)
+  habits.instead = writtenInstead(tracer, file)
+  const spelling = spelledEverywhere(tracer, file)
+  if (spelling) habits.spelling = spelling
+  else delete habits.spelling
 }
 
 /**

@@ -668,6 +668,16 @@ export const springSecurity: Record<string, Native> = {
     if (page) chainIn(call)?.rules.unshift({ paths: [page], asks: false })
     return call.self
   },
+  // `http.apply(new TokenConfigurer(tokens))`, `http.with(…)`: a class of the program goes on with the chain.
+  ...each('any.apply any.with', (({ tracer, args, self, module }) => {
+    const [configurer] = args
+    if (!chainNow.in(tracer) || !configurer) return undefined
+    for (const name of ['init', 'configure']) {
+      const method = tracer.member(configurer, name, module)
+      if (method.is === 'function') tracer.call(method, [outside('HttpSecurity')], module)
+    }
+    return self
+  }) as Native),
   // A filter of the project's own that looks at tokens.
   ...each('any.addFilterBefore any.addFilterAfter any.addFilterAt any.addFilter', (call: Call) => {
     const { tracer, module, line, self, args } = call

@@ -1,5 +1,6 @@
 import { type FunctionCode, type Mark, named, type TypeCode } from '../../code'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
+import { isVague } from '../../program/vague'
 import {
   allOf,
   eitherOf,
@@ -11,6 +12,7 @@ import {
   type Value,
 } from '../../program/values'
 import { each } from '../../types/basics'
+import { isEmpty } from '../../types/left-open'
 import { schemasOf } from '../../types/schemas'
 import type { Framework } from '../framework'
 import { Marks, meantIn, methodsOfType } from '../marks'
@@ -239,7 +241,7 @@ function verbsOf(marks: Marks, mark: Mark, shared: readonly string[]): Iterable<
 
 /** What Spring fills in itself. */
 const provided =
-  /^(?:HttpServletRequest|HttpServletResponse|ServerHttpRequest|ServerHttpResponse|ServerWebExchange|WebRequest|NativeWebRequest|ServletWebRequest|HttpSession|Principal|Authentication|Map|Model|ModelMap|ModelAndView|BindingResult|Errors|Locale|UriComponentsBuilder|Jwt|UserDetails|HttpMethod|RedirectAttributes|HttpHeaders|SseEmitter|PagedResourcesAssembler|SessionStatus|TimeZone|ZoneId|OutputStream|Writer|Reader)$/
+  /^(?:HttpServletRequest|HttpServletResponse|ServerHttpRequest|ServerHttpResponse|ServerWebExchange|WebRequest|NativeWebRequest|ServletWebRequest|HttpSession|Principal|Authentication|Map|Model|ModelMap|ModelAndView|BindingResult|Errors|Locale|UriComponentsBuilder|Jwt|UserDetails|OidcUser|OAuth2User|CsrfToken|\w*AuthenticationToken|\w*AuthenticatedPrincipal|HandlerMethod|HttpMethod|RedirectAttributes|HttpHeaders|SseEmitter|PagedResourcesAssembler|SessionStatus|TimeZone|ZoneId|OutputStream|Writer|Reader)$/
 
 const dialect: Dialect = {
   argument(parameter, marks, reading, schema) {
@@ -294,7 +296,9 @@ const dialect: Dialect = {
       // `@Sorting String sort` may only be checked: `@Constraint @interface Sorting`.
       return meaning.is === 'defined' && !meaning.code.marks.some((one) => one.name === 'Constraint')
     }
-    if (parameter.marks.some(isOwn)) {
+    // `PageQuery query` of a package has fields that are out of sight.
+    const isHidden = parameter.type !== undefined && !mark && isEmpty(schema) && !isVague(parameter.type)
+    if (isHidden || parameter.marks.some(isOwn)) {
       reading.contract.gaps.add('query-unknown')
       return { from: 'nothing' }
     }

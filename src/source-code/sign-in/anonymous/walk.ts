@@ -362,6 +362,10 @@ export class Walk extends Way {
         if (one.value) throw new Thrown(this.evaluate(one.value, names))
         throw (one.again && this.#caught) || new NextRound()
       case 'block':
+        if (one.hasCases) {
+          const fitting = one.body.find((part, at) => at === one.body.length - 1 || this.choose(part))
+          return fitting?.is === 'block' ? this.#round(fitting.body, this.#within(names)) : undefined
+        }
         if (isCatch(one) || (one.maybe && !this.choose(one))) return undefined
         return one.maybe
           ? this.#round(one.body, this.#within(names))
