@@ -13,7 +13,7 @@ const inJava =
 const given = ({ tracer, args: [one], module }: Call): Value =>
   one === undefined
     ? unknown
-    : one.is === 'function' || one.is === 'outside'
+    : one.is === 'function' || (one.is === 'outside' && one.data === undefined)
       ? knownOr(tracer.call(one, [], module), one)
       : one
 

@@ -17,6 +17,8 @@ import { braces } from '../path-styles'
 import { type Reading, Router, Routers, routerValue, routerWith } from '../routes'
 import { statusOf } from '../status'
 import { type Built, built, builtIn } from './controllers'
+import { annotated } from './filter-outcomes'
+import { noteSecurity } from './spring-security'
 
 // Spring without controllers: `route().GET("/users/{id}", handler::show).nest(path("/admin"), …).build()`.
 
@@ -42,7 +44,7 @@ const predicate =
     })
 
 function read(reading: Reading): void {
-  const { contract } = reading
+  const { contract, tracer } = reading
   followHandlers(
     reading,
     () => [outside('ServerRequest')],
@@ -55,6 +57,8 @@ function read(reading: Reading): void {
       })
     },
   )
+  annotated.set(tracer, { method: [], type: [] })
+  noteSecurity(reading)
 }
 
 /** `accept(APPLICATION_JSON)` says nothing of the address. */
