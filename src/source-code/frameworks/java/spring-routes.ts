@@ -1,5 +1,7 @@
 import type { TypeCode } from '../../code'
+import type { Contract } from '../../program/contract'
 import { type Call, type Knowledge, methodsOf, type Native, type Tracing } from '../../program/natives'
+import { Noted } from '../../program/once'
 import {
   allOf,
   type Module,
@@ -43,6 +45,9 @@ const predicate =
       data: { path: pathIn(args[0]), ...(method && { method }) } satisfies Predicate,
     })
 
+/** Whose query was handed out as a whole. */
+const handedQuery = new Noted<Contract>()
+
 function read(reading: Reading): void {
   const { contract, tracer } = reading
   followHandlers(
@@ -57,6 +62,9 @@ function read(reading: Reading): void {
       })
     },
   )
+  // Code that wasn't followed asks for its parts.
+  if (handedQuery.in(tracer) === contract && contract.query.members.size === 0)
+    contract.gaps.add('query-unknown')
   annotated.set(tracer, { method: [], type: [] })
   noteSecurity(reading)
 }
@@ -174,6 +182,13 @@ export const springRoutes: Knowledge['calls'] = {
       return tracer.instance(input.typed)
     }) as Native),
   }),
+  // `request.exchange().getRequest().getQueryParams()` is read by names, mostly elsewhere.
+  'ServerRequest.exchange': () => outside('ServerWebExchange'),
+  'ServerWebExchange.getRequest': () => outside('ServerHttpRequest'),
+  ...each('ServerRequest.queryParams ServerHttpRequest.getQueryParams', (({ tracer }) => {
+    handedQuery.set(tracer, tracer.contract)
+    return { is: 'input', input: tracer.contract.query }
+  }) as Native),
   // What of them is read, functions do that get the whole form.
   ...each('ServerRequest.multipartData ServerRequest.formData', (({ tracer: { contract } }) => {
     const input = contract.bodyAs('multipart/form-data')
