@@ -2,10 +2,11 @@ import { spawn } from 'node:child_process'
 import { mkdirSync, mkdtempSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { beforeAll, expect, test } from 'vitest'
+import { beforeAll, expect, test, vi } from 'vitest'
 import { projectFiles } from '../source-code/project-files'
 import { builtReader } from '../source-code/test/built-reader'
 import { askReader } from './ask-reader'
+import { SourceReader } from './source-reader'
 
 const root = mkdtempSync(join(tmpdir(), 'project-'))
 let program = ''
@@ -24,6 +25,7 @@ beforeAll(async () => {
 test('a process of its own reads the files of a project, and ends with the signal', async () => {
   const { paths, tooLarge } = await projectFiles(root, (path) => /\.(?:ts|py)$/.test(path))
   expect([paths, tooLarge]).toEqual([['src/a.ts', 'src/b.py'], ['large.ts']])
+  const close = vi.spyOn(SourceReader.prototype, 'close')
   const outlines = await askReader('outlines', { root, paths: [...paths, 'gone.ts'] }, { program })
   expect(Object.keys(outlines)).toEqual(paths)
   expect(outlines['src/a.ts']!.imports).toEqual(['./b'])
@@ -33,6 +35,7 @@ test('a process of its own reads the files of a project, and ends with the signa
   stop.abort()
   await expect(stopped).rejects.toThrow('Stopped.')
   await expect(askReader('outlines', { root, paths }, { program, patienceMs: 1 })).rejects.toThrow('too long')
+  expect(close).toHaveBeenCalledTimes(3)
 })
 
 test('it ends with the host that it reads for, whatever it is busy with', async () => {

@@ -85,6 +85,13 @@ test.each([
   expect(await ask('ai-model:read')).toMatchObject({ backend: { kind: 'none' } })
 })
 
+test('a key that one address refuses is shown to no other', async () => {
+  const model = await modelWith({ status: 401, body: '' }, {})
+  const { origin } = new URL(model.address)
+  expect(await start().connect(origin)).toMatchObject({ error: expect.stringContaining('refused the key') })
+  expect(model.requests).toHaveLength(1)
+})
+
 test('a closed port and a text that is no address are said in words, too', async () => {
   const { connect } = start()
   const gone = await startModel()

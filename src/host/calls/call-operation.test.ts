@@ -63,6 +63,17 @@ test('HTTP: exactly what was given goes out, on the wanted server', async () => 
   expect(request).toMatchObject({ method: 'POST', headers: { 'x-trace': ['1', '2'] } })
 })
 
+test('HTTP: a stream is asked for as such, unless its user wants something else', async () => {
+  const serverUrl = await serve(echo)
+  for (const [header, accept] of [
+    [{}, 'text/event-stream'],
+    [{ ACCEPT: 'text/x' }, 'text/x'],
+  ] as const) {
+    const { response } = await call({ 'x-protocol': 'sse' }, { serverUrl, values: { header } })
+    expect(JSON.parse(response!.body).headers.accept).toBe(accept)
+  }
+})
+
 test('HTTP: variables are filled in after the script before, and come back', async () => {
   const { response, scripts } = await call(
     {},

@@ -98,7 +98,11 @@ test('a POST that is not said to make anything may do anything, and stays at hom
       '/orders': { post: { responses: answers('201') } },
     },
   } as unknown as OpenApiDocument
-  await testDocument(document, { server, wallet: { environment: {} } })
+  const wallet = { environment: {} }
+  // The document's own server may be the one that customers use.
+  await testDocument({ ...document, servers: [{ url: server }] }, { wallet })
+  expect(visits).toEqual([])
+  await testDocument(document, { server, wallet })
   expect(visits).toEqual(['POST /orders'])
 })
 

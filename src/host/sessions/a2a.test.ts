@@ -1,5 +1,7 @@
 import { A2AService } from '@a2a-js/sdk/server/grpc'
 import {
+  type Client,
+  connectivityState,
   type MethodDefinition,
   Server,
   ServerCredentials,
@@ -9,7 +11,10 @@ import {
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { startAgent } from '../../../e2e/servers/a2a'
 import { hostForTests, windowOf } from '../test/host-for-tests'
+import { openGrpcClient } from './grpc/grpc-client'
 import { serveLiveProtocols } from './serve-live-protocols'
+
+vi.mock('./grpc/grpc-client', { spy: true })
 
 async function callingAgent(start: () => Promise<{ grpc: string; close(): void }> = startAgent) {
   const agent = await start()
@@ -46,6 +51,8 @@ test('an agent answers over gRPC', async () => {
     result: { message: { role: 'ROLE_AGENT', parts: [{ text: 'hi too' }] } },
   })
   expect((await say('FeedPet', 'hi')).error).toContain('FeedPet')
+  const line: Client = await vi.mocked(openGrpcClient).mock.results.at(-1)!.value
+  expect(line.getChannel().getConnectivityState(false)).toBe(connectivityState.SHUTDOWN)
 })
 
 test('a stream is told as it comes, until it ends or is called off', async () => {

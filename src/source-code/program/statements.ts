@@ -23,6 +23,7 @@ import { hasOwnNames, type Members } from './members'
 import type { Names } from './names'
 import { type Parted, partedBy } from './parted'
 import { addsTo, partlyKnown } from './partly-known'
+import { hasStatus, isRefusal, isTurnedDown } from './refusals'
 import { maybeThere, Shape } from './shape'
 import { storedIn } from './stored'
 import {
@@ -249,10 +250,12 @@ export class Statements {
         this.#ownDoubts -= doubt
         if (isAsked && ends) {
           const said = contract.repliesFrom(before, status)
-          const isRefused = isRefusal(said, frame.returned.at(-1))
+          const isRefused =
+            isRefusal(said, frame.returned.at(-1)) || isTurnedDown(contract.replies.slice(before))
           if (isRefused && !frame.isSplit)
             for (const one of missedIn(when)) {
-              if (one.is === 'member') this.#need(one, scope)
+              const field = one.is === 'name' ? frame.fields.get(one.name) : one
+              if (field?.is === 'member') this.#need(field, scope)
               // An error that is only given back may be no refusal to whoever called this, and some may pass.
               else if ((said.length > 0 || hasStatus(frame.returned.at(-1))) && returnedIn(body).length <= 1)
                 this.#ask(one, scope)
@@ -440,10 +443,12 @@ export class Statements {
     switch (one.is) {
       case 'let':
         this.#let(one, this.declared(one, scope), scope)
+        if (one.value?.is === 'member' && typeof one.to === 'string') frame.fields.set(one.to, one.value)
         return false
       case 'set': {
         const value = this.tracer.evaluate(one.value, scope)
         if (isFresh(one.value)) this.#way.made.add(value)
+        if (one.to.is === 'name') frame.fields.delete(one.to.name)
         this.assign(one.to, value, scope)
         return false
       }
@@ -830,6 +835,8 @@ export class Statements {
     const isScript = scope.module.language === 'javascript'
     if (isOwnPart && isScript && this.#ownDoubts === 0 && !owner.input.members.has(name))
       owner.input.written.set(name, value)
+    if (isScript && owner.is === 'input' && name !== undefined && owner.input.members.has(name))
+      owner.input.renewed.add(name)
     // `data = order_schema.dump(order); data['notes'] = notes`
     const written = isPython && to.is === 'item' && to.at.is === 'text' ? Shape.in(owner)?.schema : undefined
     if (written && name && this.#isOfAnswer(scope)) {
@@ -968,24 +975,6 @@ function innerType(code: TypeCode, { types, language }: Module): TypeCode {
   return name === code.name ? code : { ...code, name }
 }
 
-/** Errors alone were answered, or given back. */
-const isRefusal = (statuses: readonly string[], returned: Value | undefined): boolean => {
-  if (statuses.length > 0) return statuses.every((status) => status.startsWith('4'))
-  const last = errorIn(returned)
-  if (last?.is === 'outside') return /error/i.test(last.path)
-  return hasStatus(returned) || (last?.is === 'shaped' && last.schema.type === 'string')
-}
-
-/** `return nil, errors.New("which?")` */
-const errorIn = (returned: Value | undefined): Value | undefined =>
-  returned?.is === 'list' ? returned.items.at(-1) : returned
-
-/** `return fiber.NewError(400, "who?")` */
-function hasStatus(returned: Value | undefined): boolean {
-  const last = errorIn(returned)
-  return last?.is === 'object' && !last.type && last.members.has('status')
-}
-
 /** `if err != nil` */
 const asksForError = (test: Expression): boolean => errorsIn(test).length > 0
 
@@ -1045,6 +1034,8 @@ function inputsMissedIn(test: Expression, evaluate: (one: Expression) => Value):
     return test.of.flatMap((one) => inputsMissedIn(one, evaluate))
   const part = test.is === 'not' ? partAskedBy(test.of, evaluate) : undefined
   if (part) return partIn(part)
+  const lacking = lackedIn(test)
+  if (lacking) return partIn(oneOf(evaluate(lacking)))
   const isTypeAsked = test.is === 'same' && test.not && test.left.is === 'call' && test.left.to.is === 'name'
   const asked =
     test.is === 'not'
@@ -1059,6 +1050,17 @@ function inputsMissedIn(test: Expression, evaluate: (one: Expression) => Value):
           : undefined
   const value = asked && /^(?:name|member)$/.test(asked.is) ? oneOf(evaluate(asked)) : undefined
   return partIn(value)
+}
+
+/** PHP: `empty($name)`, `! isset($kinds[$kind])`, `! in_array($kind, $kinds)` hold for what is missing. */
+function lackedIn(test: Expression): Expression | undefined {
+  const call = test.is === 'not' ? test.of : test
+  if (call.is !== 'call' || call.to.is !== 'name') return undefined
+  const asks =
+    test.is === 'not' ? /^\\?(?:isset|filled|in_array|array_key_exists)$/ : /^\\?(?:empty|blank|is_null)$/
+  const asked = asks.test(call.to.name) ? call.args[0]?.value : undefined
+  const key = asked?.is === 'item' && asked.at.is !== 'text' ? asked.at : asked
+  return key && /^(?:name|member|item)$/.test(key.is) ? key : undefined
 }
 
 /** The part of a request that this is, or that an uploaded file came as. */
