@@ -16,8 +16,15 @@ const asked: Native = ({ tracer }) => {
   return unknown
 }
 
+/** `router.Use(sessions.Sessions("shop", store))`: the first argument names the cookie. */
+const middleware: Native = ({ tracer, args }) => {
+  noteSessionCookie(tracer, usual, textOf(args[0]))
+  return outside('sessions.Sessions()', { args })
+}
+
 export const goSessions: Knowledge = {
   calls: {
+    'sessions.Sessions': middleware,
     'scs.New': () => outside(manager),
     ...methodsOf([manager], {
       ...each('Exists Get GetString GetBool GetInt GetInt32 GetInt64 GetFloat GetBytes GetTime', asked),

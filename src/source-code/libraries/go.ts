@@ -150,6 +150,15 @@ const converted = (schema: typeof string): Native => {
   }
 }
 
+/** `validate.Var(c.Query("email"), "required,email")` gives an error for what is missing. */
+const checkedByTags: Native = ({ tracer, args: [value, tags] }) => {
+  const error: Value = { is: 'unknown' }
+  const one = oneOf(value)
+  if (one.is === 'input' && !/omitempty|omitnil/.test(textOf(tags) ?? 'omitempty'))
+    askedBeside(tracer).set(error, one.input)
+  return error
+}
+
 /** `path.Join(base, "users")` */
 const joinedPath: Native = ({ args }) =>
   text(
@@ -269,6 +278,7 @@ export const goLibrary: Knowledge = {
       ...each('Unix UnixMilli UnixMicro UnixNano', ofTime(integer)),
       Format: ofTime(string),
     }),
+    ...methodsOf(['validator.Validate', 'validator.New()'], { Var: checkedByTags }),
     'fmt.Sprintf': formatted,
     'strings.Join': joined,
     'strings.TrimPrefix': trimmed,

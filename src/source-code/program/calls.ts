@@ -532,7 +532,7 @@ export class Calls {
     code.parameters.forEach((parameter, index) => {
       this.#parameter(parameter, index, call, scope, open, names)
     })
-    const frame: Frame = { returned: [], given: [] }
+    const frame: Frame = { returned: [], given: [], fields: new Map() }
     this.followed.add(code)
     const { contract } = this.tracer
     const { length: replies } = contract.replies

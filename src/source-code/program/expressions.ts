@@ -309,7 +309,11 @@ export class Expressions {
         return found
       }
       case 'block': {
-        const frame: Frame = { returned: one.leaves ? this.tracer.returned : [], given: [] }
+        const frame: Frame = {
+          returned: one.leaves ? this.tracer.returned : [],
+          given: [],
+          fields: new Map(),
+        }
         this.tracer.execute(one.body, new Scope(scope.module, scope), frame)
         // A single item stands for any number of them.
         if (one.gives === 'all') return list(frame.given, frame.given.length === 1)

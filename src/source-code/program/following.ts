@@ -8,6 +8,8 @@ export interface Frame {
   given: Value[]
   /** An earlier branch may have answered: parameters that are read from here on are not required of all requests. */
   isSplit?: boolean
+  /** Variables that hold a field of something else: `name := order.Name` */
+  readonly fields: Map<string, Extract<Expression, { is: 'member' }>>
 }
 
 /** The functions by which the parts of the tracer use each other. */

@@ -23,6 +23,7 @@ import { hasOwnNames, type Members } from './members'
 import type { Names } from './names'
 import { type Parted, partedBy } from './parted'
 import { addsTo, partlyKnown } from './partly-known'
+import { hasStatus, isRefusal, isTurnedDown } from './refusals'
 import { maybeThere, Shape } from './shape'
 import { storedIn } from './stored'
 import {
@@ -249,10 +250,12 @@ export class Statements {
         this.#ownDoubts -= doubt
         if (isAsked && ends) {
           const said = contract.repliesFrom(before, status)
-          const isRefused = isRefusal(said, frame.returned.at(-1))
+          const isRefused =
+            isRefusal(said, frame.returned.at(-1)) || isTurnedDown(contract.replies.slice(before))
           if (isRefused && !frame.isSplit)
             for (const one of missedIn(when)) {
-              if (one.is === 'member') this.#need(one, scope)
+              const field = one.is === 'name' ? frame.fields.get(one.name) : one
+              if (field?.is === 'member') this.#need(field, scope)
               // An error that is only given back may be no refusal to whoever called this, and some may pass.
               else if ((said.length > 0 || hasStatus(frame.returned.at(-1))) && returnedIn(body).length <= 1)
                 this.#ask(one, scope)
@@ -440,10 +443,12 @@ export class Statements {
     switch (one.is) {
       case 'let':
         this.#let(one, this.declared(one, scope), scope)
+        if (one.value?.is === 'member' && typeof one.to === 'string') frame.fields.set(one.to, one.value)
         return false
       case 'set': {
         const value = this.tracer.evaluate(one.value, scope)
         if (isFresh(one.value)) this.#way.made.add(value)
+        if (one.to.is === 'name') frame.fields.delete(one.to.name)
         this.assign(one.to, value, scope)
         return false
       }
@@ -966,24 +971,6 @@ function innerType(code: TypeCode, { types, language }: Module): TypeCode {
   const isOther = (name: string) => (types.get(name)?.code.line ?? code.line) !== code.line
   const name = uniqueName(code.name, isOther, '')
   return name === code.name ? code : { ...code, name }
-}
-
-/** Errors alone were answered, or given back. */
-const isRefusal = (statuses: readonly string[], returned: Value | undefined): boolean => {
-  if (statuses.length > 0) return statuses.every((status) => status.startsWith('4'))
-  const last = errorIn(returned)
-  if (last?.is === 'outside') return /error/i.test(last.path)
-  return hasStatus(returned) || (last?.is === 'shaped' && last.schema.type === 'string')
-}
-
-/** `return nil, errors.New("which?")` */
-const errorIn = (returned: Value | undefined): Value | undefined =>
-  returned?.is === 'list' ? returned.items.at(-1) : returned
-
-/** `return fiber.NewError(400, "who?")` */
-function hasStatus(returned: Value | undefined): boolean {
-  const last = errorIn(returned)
-  return last?.is === 'object' && !last.type && last.members.has('status')
 }
 
 /** `if err != nil` */

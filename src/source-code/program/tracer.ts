@@ -222,7 +222,7 @@ export class Tracer implements Following {
         if (first && this.#addsToList(other, first.code)) this.#prepare(other, first)
       }
     } else {
-      const frame: Frame = { returned: [], given: [] }
+      const frame: Frame = { returned: [], given: [], fields: new Map() }
       this.execute(code.body, scope, frame)
       module.result = eitherOf(frame.returned)
       // With too few steps for the whole file, the names that it declares further below are evaluated on demand.

@@ -344,7 +344,10 @@ function frameworkContext(way: Way, asked: Asked, name: string, kept: Kept): Of<
     ...Object.fromEntries(
       'Query DefaultQuery QueryParam FormValue PostForm'.split(' ').map((one) => [one, query(way)]),
     ),
-    GetQuery: native(([key]) => listOf(way.call(query(way), [key ?? unknown]), unknown)),
+    // `if token, ok := c.GetQuery(onceToken); ok { … }`: middleware meets a request that was sent without one.
+    GetQuery: native(([key]) =>
+      listOf(way.call(query(way), [key ?? unknown]), way.isLast ? unknown : plain(false)),
+    ),
     Next: goOn,
     Method: native(() => plain(asked.method)),
     Path: native(() => way.member(request.members.get('URL')!, 'Path')),

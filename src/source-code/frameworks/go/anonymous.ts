@@ -137,6 +137,9 @@ const baseName = (type: Type): string => (type.is === 'named' ? type.name.split(
 function ofObject(way: Way, of: Of<'object'>, name: string): Thing | undefined {
   if (!of.type) return of.members.has('0') ? listed([...of.members.values()], name) : undefined
   const { code, module } = of.type
+  // `type tokenFinder []string` has no fields, but methods.
+  const outer = code.sort === 'class' ? undefined : way.tracer.names.methodOf(module, `${code.name}.${name}`)
+  if (outer) return { is: 'function', code: outer.code, names: new Names(outer.scope), self: of }
   const own = oneOf(way.tracer.member(way.tracer.instance({ type: named(code.name), module }), name, module))
   const isOwn = own.is === 'function' && own.code.receiver?.type === code.name
   if (own.is === 'function' && isOwn)
@@ -276,6 +279,8 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
     case 'errors.Is':
     case 'errors.As':
       if (first === lost && second === lost) return decided(true)
+      // A token that isn't there hasn't expired.
+      if (first === lost && /expired|invalid|malformed|revoked/i.test(said(second))) return decided(false)
       if (first.is === 'started' && second.is === 'started' && first.value === second.value)
         return plain(true)
       return first.is === 'plain' ? plain(false) : isMissed(first) ? mayMiss : unknown
@@ -315,8 +320,9 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
       way.signIns.push(signInBy('bearerAuth'), signInWithCookie('jwt'))
       return listOf(way.look('header', 'Authorization'), missing, lost)
     case 'request.ParseFromRequest':
-      if (second.is === 'object') return way.call(way.member(second, 'ExtractToken'), [first])
-      return listOf(way.look('header', 'Authorization'), lost)
+      if (second.is !== 'object') way.look('header', 'Authorization')
+      else way.call(way.member(second, 'ExtractToken'), [first])
+      return listOf(missing, lost)
     case 'slices.Contains':
       return first.is === 'list' ? isAmong(second, first.items) : unknown
     case 'fmt.Sprintf': {

@@ -365,11 +365,9 @@ export const httpKnowledge: Knowledge = {
       return isWriter(to) ? written({ ...call, args }) : unknown
     }) as Native),
     'http.Error': ({ tracer, args }) => {
-      tracer.contract.reply({
-        status: statusOf(args[2]) ?? '500',
-        schema: { type: 'string' },
-        mediaType: 'text/plain',
-      })
+      const known = statusesOf(args[2])
+      for (const status of known.length > 0 ? known : ['500'])
+        tracer.contract.reply({ status, schema: { type: 'string' }, mediaType: 'text/plain' })
       return unknown
     },
     'http.SetCookie': () => unknown,
