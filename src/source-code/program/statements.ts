@@ -889,8 +889,12 @@ export class Statements {
         this.#replace(to.of, this.#rowWith(owner, name, value, scope), scope)
     } else if (owner.is === 'type' && name) owner.statics.set(name, value)
     else if (owner.is === 'module' && name) owner.modules[0]?.scope.names.set(name, value)
-    else if (owner.is === 'list' && to.is === 'item') owner.items.push(value)
-    else if (name && /^(?:outside|function|list)$/.test(owner.is)) {
+    else if (owner.is === 'list' && to.is === 'item') {
+      // `guards := make([]Guard, len(all))` has nothing in it that says what it does.
+      const isPlace = (one: Value) => one.is === 'instance' || (one.is === 'outside' && !one.args)
+      if (value.is === 'function' && owner.open && owner.items.every(isPlace)) owner.items.length = 0
+      owner.items.push(value)
+    } else if (name && /^(?:outside|function|list)$/.test(owner.is)) {
       if (owner.is === 'outside') {
         const call = { ...this.tracer.callOf([value], scope.module), self: owner }
         this.tracer.native(`${owner.path}.${name}=`, call)
