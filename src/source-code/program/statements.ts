@@ -1034,6 +1034,8 @@ function inputsMissedIn(test: Expression, evaluate: (one: Expression) => Value):
     return test.of.flatMap((one) => inputsMissedIn(one, evaluate))
   const part = test.is === 'not' ? partAskedBy(test.of, evaluate) : undefined
   if (part) return partIn(part)
+  const lacking = lackedIn(test)
+  if (lacking) return partIn(oneOf(evaluate(lacking)))
   const isTypeAsked = test.is === 'same' && test.not && test.left.is === 'call' && test.left.to.is === 'name'
   const asked =
     test.is === 'not'
@@ -1048,6 +1050,17 @@ function inputsMissedIn(test: Expression, evaluate: (one: Expression) => Value):
           : undefined
   const value = asked && /^(?:name|member)$/.test(asked.is) ? oneOf(evaluate(asked)) : undefined
   return partIn(value)
+}
+
+/** PHP: `empty($name)`, `! isset($kinds[$kind])`, `! in_array($kind, $kinds)` hold for what is missing. */
+function lackedIn(test: Expression): Expression | undefined {
+  const call = test.is === 'not' ? test.of : test
+  if (call.is !== 'call' || call.to.is !== 'name') return undefined
+  const asks =
+    test.is === 'not' ? /^\\?(?:isset|filled|in_array|array_key_exists)$/ : /^\\?(?:empty|blank|is_null)$/
+  const asked = asks.test(call.to.name) ? call.args[0]?.value : undefined
+  const key = asked?.is === 'item' && asked.at.is !== 'text' ? asked.at : asked
+  return key && /^(?:name|member|item)$/.test(key.is) ? key : undefined
 }
 
 /** The part of a request that this is, or that an uploaded file came as. */
