@@ -13,7 +13,7 @@ import {
 } from '../code'
 import { askedBeside } from './asked-beside'
 import { entriesOf } from './builtins'
-import { byStatus } from './by-status'
+import { byStatus, noteStatus } from './by-status'
 import { isCaught } from './caught'
 import { fill, filledIf } from './filled'
 import type { Following, Frame } from './following'
@@ -455,9 +455,12 @@ export class Statements {
       case 'do':
         this.tracer.evaluate(one.value, scope)
         return false
-      case 'return':
-        frame.returned.push(this.#returned(one.value, scope, frame))
+      case 'return': {
+        const value = this.#returned(one.value, scope, frame)
+        if (scope.module.language === 'javascript') noteStatus(value, this.tracer.contract)
+        frame.returned.push(value)
         return true
+      }
       case 'give':
         frame.given.push(this.tracer.evaluate(one.value, scope))
         return false

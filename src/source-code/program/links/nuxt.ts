@@ -1,14 +1,19 @@
-import type { Program } from '../program'
 import { folderOf, foldersAbove, joined, within } from './paths'
 
 // What Nuxt and Nitro make known to the files of a server, without an import or a setting of the compiler.
+
+interface Files {
+  readonly paths: readonly string[]
+  has(path: string): boolean
+  excerpt(path: string, line: number, lastLine: number): string
+}
 
 const settings = ['nuxt.config', 'nitro.config'].flatMap((name) =>
   ['ts', 'js', 'mjs'].map((ending) => `${name}.${ending}`),
 )
 
 /** The folder of the project of Nuxt or Nitro that a file belongs to. */
-export const nuxtFolder = (program: Program, path: string): string | undefined =>
+export const nuxtFolder = (program: Files, path: string): string | undefined =>
   [...foldersAbove(path)].find((folder) => settings.some((name) => program.has(within(folder, name))))
 
 /** Files whose exports all others can name. */
@@ -24,7 +29,7 @@ interface Folder {
 }
 
 /** `#shared/money`, and what `alias: { '#db': fileURLToPath(new URL('./server/database', import.meta.url)) }` names. */
-export function nuxtAliases(program: Program): Folder[] {
+export function nuxtAliases(program: Files): Folder[] {
   return program.paths
     .filter((path) => settings.includes(path.slice(path.lastIndexOf('/') + 1)))
     .flatMap((path) => {
