@@ -188,8 +188,10 @@ test('of several entries of a card, the one that is pressed is what its user get
     { test: { method: 'get', path: '/pets' } },
     ...['debug', 'show', 'export'],
   ])
-  const ended = { ...run, type: 'scenario-run' } as unknown as CardOf<'scenario-run'>
-  expect(await press(ended, [/cats/, 'Run again'])).toEqual([{ open: 'GET /cats' }, 'rerun'])
+  for (const phase of ['failed', 'error', 'cancelled']) {
+    const ended = { ...run, phase, type: 'scenario-run' } as unknown as CardOf<'scenario-run'>
+    expect(await press(ended, [/cats/, 'Run again'])).toEqual([{ open: 'GET /cats' }, 'rerun'])
+  }
   const link = { type: 'official-link', cardId: 'l', label: 'Site', url: 'https://a.test' } as const
   expect(await press<'official-link'>(link, ['Open in browser'])).toEqual(['open'])
 })

@@ -184,6 +184,14 @@ test('what is pressed beside the message changes only that: a file, an operation
   act(() => store.setState({ quote }))
   fireEvent.click(screen.getByLabelText('Remove quote'))
   expect([store.getState().quote, field.value]).toEqual([null, 'Look at @GET /cats '])
+  const message = { id: 'm1', role: 'user' as const, content: 'Add pets', timestamp: 1 }
+  const { text, attachments } = draft.getState()
+  act(() => {
+    store.setState({ messages: [message] })
+    draft.setState({ text: 'Add pets', editing: message })
+  })
+  fireEvent.click(screen.getByLabelText('Cancel editing'))
+  act(() => draft.setState({ text, attachments }))
   const mode = () => useAssistantPreferences.getState().sendMode
   const before = mode()
   fireEvent.click(screen.getByLabelText('Toggle send mode'))

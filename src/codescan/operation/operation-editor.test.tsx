@@ -147,6 +147,11 @@ test('each word goes where it was typed', async () => {
   await press('Make it a text')
   change('Wire format (Content-Type)', 'application/json')
   await press('Remove application/json')
+  await press('Add status code')
+  change('Status code', '410')
+  change('Description', 'Gone for good')
+  fireEvent.click(screen.getByLabelText('Return a response body'))
+  fireEvent.submit(screen.getByLabelText('Status code').closest('form')!)
   await press('Save edits for review')
   const { 'application/xml': xml } = saved.requestBody!.content!
   const content = {
@@ -158,7 +163,11 @@ test('each word goes where it was typed', async () => {
       ...saved,
       description: 'All of it',
       requestBody: { required: true, content: { 'application/xml': xml } },
-      responses: { ...saved.responses, 404: { description: 'Nobody knows it', content } },
+      responses: {
+        ...saved.responses,
+        404: { description: 'Nobody knows it', content },
+        410: { description: 'Gone for good' },
+      },
     }),
   )
 })

@@ -12,7 +12,7 @@ import { runDesign, useDesignRuns } from './design-runs'
 import { useDataModelDesignsStore } from './designs-store'
 import { manualDesign } from './draft'
 
-interface Asked extends Pick<DesignRequest, 'signal' | 'currentDesign'> {
+interface Asked extends Pick<DesignRequest, 'signal' | 'currentDesign' | 'instructions'> {
   answer(design: DatabaseDesign): void
   fail(error: Error): void
 }
@@ -84,10 +84,12 @@ test('a draft is its user’s: no late answer takes its place, and it waits unti
   let connect = (_: boolean) => {}
   const connected = new Promise<boolean>((resolve) => (connect = resolve))
   modelConnected.mockReturnValueOnce(connected).mockReturnValueOnce(connected)
+  await user.type(await screen.findByLabelText(/^Requirements/), 'Few tables')
   await click('Design with AI')
   await click('Design with AI')
   await act(async () => connect(true))
   await waitFor(() => expect(asked).toHaveLength(1))
+  expect(asked[0]!.instructions).toBe('Few tables')
   await user.click(screen.getAllByRole('button', { name: 'Cancel' })[0]!)
   await click('Start manually')
   await user.clear(await table())

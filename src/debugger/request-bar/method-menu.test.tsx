@@ -18,6 +18,8 @@ test('a method of one’s own is sent once it was confirmed, and offered again',
     fireEvent.change(field, { target: { value: text } })
     fireEvent.keyDown(field, { key })
   }
+  await type('two words', 'Enter')
+  fireEvent.blur(screen.getByPlaceholderText('PURGE'))
   await type('link', 'Escape')
   expect(onChange).not.toHaveBeenCalled()
   await type('purge', 'Enter')

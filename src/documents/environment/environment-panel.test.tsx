@@ -122,6 +122,9 @@ test('of several environments, what is exported, kept, deleted or read is the on
   upload(JSON.stringify({ name: 'Old', _postman_variable_scope: 'environment', values: [] }))
   await waitFor(() => expect(shown()).toBe('Old'))
   expect(screen.queryByText(/^Invalid environment file/)).toBeNull()
+  // Its variables are of use without an address.
+  click('Use this environment')
+  expect(store.getState().activeServerId).toBe(store.getState().servers.at(-1)!.id)
 
   click('Local')
   click('Delete')

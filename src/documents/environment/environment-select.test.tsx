@@ -1,8 +1,8 @@
 // @vitest-environment jsdom
-import { cleanup, render, screen } from '@testing-library/react'
+import { cleanup, fireEvent, render, screen } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { MemoryRouter } from 'react-router'
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import '../../locales/i18n'
 import { environmentsFor } from '../../request/model/server-rows'
 import { useVariablesStore } from '../variables/variables-store'
@@ -46,4 +46,22 @@ test('an environment is imported from the list, and used at once', async () => {
   const file = new File([text], 'old.json', { type: 'application/json' })
   await userEvent.upload(document.querySelector<HTMLInputElement>('input[type=file]')!, file)
   await expect.poll(async () => (await list()).textContent).toBe('Old tool')
+})
+
+test('a server that is chosen for one request is not that of all, and the other way round', async () => {
+  const servers = ['Local', 'Live'].map((name) => ({ id: name, name, url: `https://${name}.test` }))
+  const [common, own] = [vi.fn(), vi.fn()]
+  render(
+    <MemoryRouter>
+      <EnvironmentSelect
+        common={{ servers, value: 'Local', onSelect: common }}
+        own={{ servers, value: 'Local', onSelect: own }}
+      />
+    </MemoryRouter>,
+  )
+  for (const place of [0, 1]) {
+    fireEvent.click(screen.getAllByRole('button')[0]!)
+    fireEvent.click((await screen.findAllByText('Live', { selector: '[role="menuitemradio"] *' }))[place]!)
+  }
+  await expect.poll(() => [common.mock.calls, own.mock.calls]).toEqual([[['Live']], [['Live']]])
 })

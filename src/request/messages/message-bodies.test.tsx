@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { act, cleanup, render, screen } from '@testing-library/react'
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { useState } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -11,11 +11,18 @@ import { MessageBodies } from './message-bodies'
 /** Each editor comes when the test says so. */
 let arrive = () => {}
 vi.mock('../../editor', () => ({
-  LazyCodeEditor({ onMount }: CodeEditorProps) {
+  LazyCodeEditor({ onMount, value, onChange }: CodeEditorProps) {
     const mount = (field: HTMLTextAreaElement | null) => {
       if (field) arrive = () => onMount?.(field as never)
     }
-    return <textarea aria-label="text" ref={mount} />
+    return (
+      <textarea
+        aria-label="text"
+        ref={mount}
+        value={value}
+        onChange={({ target }) => onChange?.(target.value)}
+      />
+    )
   },
 }))
 
@@ -44,4 +51,47 @@ test('whoever has named a message goes on with its text, unless he names the nex
   act(arrive)
   expect(focused()).toBe('text')
   expect(screen.getByRole('button', { name: 'Ping' })).toBeDefined()
+})
+
+test('of several messages the one that is meant is renamed, moved, sent as another type or deleted', async () => {
+  let messages = ['One', 'Two', 'Three', 'Four'].map(
+    (name): MessageGroup => ({ id: name, name, type: 'text', body: `${name}!`, response: 'Yes' }),
+  )
+  function Four() {
+    const [shown, setShown] = useState(messages)
+    const [selected, select] = useState('One')
+    messages = shown
+    return <MessageBodies {...{ messages: shown, selected }} onSelect={select} onChange={setShown} />
+  }
+  render(<Four />)
+  const choose = async (name: string, item: string) => {
+    fireEvent.contextMenu(screen.getByText(name))
+    fireEvent.click(await screen.findByText(item))
+  }
+  await choose('Two', 'JSON')
+  await choose('Three', 'Rename')
+  const field = await screen.findByDisplayValue('Three')
+  fireEvent.change(field, { target: { value: 'Third' } })
+  fireEvent.keyDown(field, { key: 'Enter' })
+  await waitFor(() => expect(screen.getByText('Third')).toBeTruthy())
+  // A reply belongs to the words that it answered.
+  fireEvent.click(screen.getByText('One'))
+  fireEvent.change(screen.getByLabelText('text'), { target: { value: '1!' } })
+  expect(messages.map(({ response }) => response)).toEqual([undefined, 'Yes', 'Yes', 'Yes'])
+  const confirm = async (name: string) => {
+    await choose('Two', 'Delete')
+    await screen.findByText('Delete message?')
+    fireEvent.click(screen.getAllByText(name).at(-1)!)
+    await waitFor(() => expect(screen.queryByText('Delete message?')).toBeNull())
+  }
+  await confirm('Cancel')
+  expect(messages.map(({ name, type, body }) => [name, type, body])).toEqual([
+    ['One', 'text', '1!'],
+    ['Two', 'json', 'Two!'],
+    ['Third', 'text', 'Three!'],
+    ['Four', 'text', 'Four!'],
+  ])
+  await confirm('Delete')
+  fireEvent.keyDown(screen.getByLabelText('Drag to reorder Four'), { key: 'ArrowUp' })
+  await waitFor(() => expect(messages.map(({ name }) => name)).toEqual(['One', 'Four', 'Third']))
 })

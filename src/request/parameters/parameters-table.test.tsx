@@ -1,9 +1,10 @@
 // @vitest-environment jsdom
-import { fireEvent, render, screen } from '@testing-library/react'
+import { cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { useState } from 'react'
-import { expect, test, vi } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import type { Parameter } from '../../openapi/document'
 import { i18nReady } from '../../platform/texts-ready'
+import type { ParameterValues } from '../model/saved-debug-request'
 import type { VariableTextEditorProps } from '../variable-text/variable-text-editor'
 import { ParametersTable } from './parameters-table'
 
@@ -12,6 +13,8 @@ vi.mock('../variable-text/variable-text-editor', () => ({
     <input aria-label={ariaLabel} value={value} onChange={({ target }) => onChange?.(target.value)} />
   ),
 }))
+
+afterEach(cleanup)
 
 test('where parameters are designed, the value that is typed is their one example', async () => {
   await i18nReady
@@ -31,4 +34,60 @@ test('where parameters are designed, the value that is typed is their one exampl
   fireEvent.change(page, { target: { value: '2' } })
   expect(page.value).toBe('2')
   expect(parameters).toEqual([{ name: 'page', in: 'query', example: '2' }, sort])
+})
+
+test('rows are switched, set up, filled and deleted each by itself, or all that are ticked together', async () => {
+  const names = ['page', 'sort', 'size', 'lang']
+  let parameters: Parameter[] = names.map((name) => ({ name, in: 'query' }))
+  let values: ParameterValues = {}
+  function Request() {
+    const [shown, setShown] = useState(parameters)
+    const [given, setGiven] = useState(values)
+    parameters = shown
+    values = given
+    return (
+      <ParametersTable
+        mode="request"
+        parameters={shown}
+        values={given}
+        onChange={setShown}
+        onValuesChange={setGiven}
+      />
+    )
+  }
+  render(<Request />)
+  const click = (label: string) => fireEvent.click(screen.getByLabelText(label))
+  fireEvent.change(screen.getByLabelText('Value for sort'), { target: { value: 'name' } })
+  click('Include size')
+  const isSent = (name: string) => screen.getByLabelText<HTMLInputElement>(`Include ${name}`).checked
+  expect(names.map(isSent)).toEqual([true, true, false, true])
+
+  click('Configure size')
+  fireEvent.click(await screen.findByRole('tab', { name: 'Parameter' }))
+  await screen.findByLabelText('Explode')
+  fireEvent.change(screen.getByLabelText('Description'), { target: { value: 'Of a page' } })
+  click('Required')
+  fireEvent.change(screen.getByLabelText('Serialization style'), { target: { value: 'form' } })
+  click('Explode')
+  const size = {
+    name: 'size',
+    in: 'query',
+    description: 'Of a page',
+    required: true,
+    style: 'form',
+    explode: true,
+  }
+  expect(parameters).toEqual([
+    { name: 'page', in: 'query' },
+    { name: 'sort', in: 'query' },
+    size,
+    parameters[3],
+  ])
+
+  click('Select all parameters')
+  click('Select size')
+  click('Select sort')
+  fireEvent.click(screen.getByText('Delete'))
+  expect(parameters.map(({ name }) => name)).toEqual(['sort', 'size'])
+  expect(JSON.stringify(values)).toContain('name')
 })

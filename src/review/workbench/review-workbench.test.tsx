@@ -60,6 +60,12 @@ test('an agent gets the findings that are ticked, and may still answer when the 
   const copied = await navigator.clipboard.readText()
   expect(copied).toContain('Never ends')
   expect(copied).not.toContain('Reads too much')
+  // Twice pressed, the code stays as it is.
+  for (const isSame of [false, true]) {
+    await user.click(screen.getByRole('checkbox', { name: /^Allow fixes/ }))
+    await press(/^Cop(y prompt|ied)/)
+    await waitFor(async () => expect((await navigator.clipboard.readText()) === copied).toBe(isSame))
+  }
 
   rerender(<ReviewWorkbench {...project('/shop', 'a.ts', { revision: 'revision-2' })} />)
   found()

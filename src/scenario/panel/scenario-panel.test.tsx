@@ -33,7 +33,7 @@ const report: ScenarioReport = {
   steps: [
     step(0, 'passed', { response: { status: 200, text: 'fine' } }),
     step(1, 'failed', {
-      response: { status: 200, text: 'wrong' },
+      response: { status: 200, body: 'wrong', text: '"wrong"' },
       assertions: [{ name: 'is new', passed: false, evidence }],
     }),
     step(2, 'error', { error: 'No answer came.' }),
@@ -74,7 +74,10 @@ test('a plan shows its data and where each value comes from, but no secret', asy
       name: 'Shop',
       data: [{ user: 'ann', password: 's3cret' }],
       steps: [
-        step('/login', { extract: [{ name: 'token', from: 'body', path: '$.token' }] }),
+        step('/login', {
+          values: { query: { old: '{{token}}' } },
+          extract: [{ name: 'token', from: 'body', path: '$.token' }],
+        }),
         step('/orders', {
           values: {
             header: { 'X-Api-Key': '{{apiKey}}', Authorization: '{{token}}' },
@@ -95,7 +98,8 @@ test('a plan shows its data and where each value comes from, but no secret', asy
   screen.getByText('7')
   expect(document.body.textContent).not.toMatch(/s3cret|hush/)
   rerender(<ScenarioPanel payload={{ kind: 'variables', plan }} onClose={() => {}} />)
-  const sourceOf = (name: string) => screen.getByText(`{{${name}}}`).closest('li')!.textContent
-  expect(sourceOf('token')).toMatch(/earlier step/i)
-  expect(sourceOf('page')).not.toMatch(/earlier step/i)
+  const sourcesOf = (name: string) =>
+    screen.getAllByText(`{{${name}}}`).map((each) => /earlier step/i.test(each.closest('li')!.textContent))
+  expect(sourcesOf('token')).toEqual([false, true])
+  expect(sourcesOf('page')).toEqual([false])
 })

@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 
-import { act, cleanup, render, screen, within } from '@testing-library/react'
+import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { useState } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -362,4 +362,43 @@ test('a text keeps its lines while it is edited, and all digits of a number are 
   const document = parseSpecCached(text) as JsonObject
   show(document.x as Schema, { fullSchema: document })
   expect(field('Maximum').value).toBe('9223372036854775807')
+})
+
+test('each field writes the keyword that it names, and none beside it', async () => {
+  Element.prototype.scrollTo = () => {}
+  Element.prototype.scrollIntoView = () => {}
+  const now = show({ type: 'string', minLength: 1 })
+  const fill = (texts: Record<string, string>) => {
+    for (const [label, value] of Object.entries(texts)) {
+      const own = screen.getAllByLabelText(label).at(-1)!
+      fireEvent.change(own, { target: { value } })
+      fireEvent.blur(own)
+    }
+  }
+  const toggle = (...labels: string[]) => {
+    for (const label of labels) fireEvent.click(screen.getByLabelText(label))
+  }
+  toggle('Read only')
+  fill({ Pattern: '^a' })
+  fireEvent.click(screen.getByLabelText('Format'))
+  fireEvent.click(await screen.findByText('email', { selector: '[role="option"] *' }))
+  await waitFor(() => expect(now()).toMatchObject({ format: 'email' }))
+  await openTab('Advanced')
+  fill({ Title: 'Mail', Description: 'Where to write', Example: 'a@b.c', Default: 'd@e.f' })
+  fill({ 'External docs URL': 'https://a.test' })
+  toggle('Deprecated', 'Hidden from responses')
+  expect(now()).toEqual({
+    type: 'string',
+    minLength: 1,
+    readOnly: true,
+    pattern: '^a',
+    format: 'email',
+    title: 'Mail',
+    description: 'Where to write',
+    example: 'a@b.c',
+    default: 'd@e.f',
+    externalDocs: { url: 'https://a.test' },
+    deprecated: true,
+    writeOnly: true,
+  })
 })

@@ -280,3 +280,14 @@ test('the table speaks the language of the application', () => {
   act(() => void render(<SchemaTreeField value={pet} onChange={() => {}} />))
   expect(screen.getByRole('img', { name: 'Reorder: a' })).toBeTruthy()
 })
+
+test('each branch opens and closes by itself', async () => {
+  const branch = (name: string) => ({ type: 'object', properties: { [`in ${name}`]: {} } })
+  const { user } = show({ type: 'object', properties: { a: branch('a'), b: branch('b'), c: branch('c') } })
+  const toggle = (word: string, name: string) =>
+    user.click(screen.getByRole('button', { name: `${word} ${name}` }))
+  for (const name of ['a', 'b', 'c']) await toggle('Expand', name)
+  expect(names()).toEqual(['a', 'in a', 'b', 'in b', 'c', 'in c'])
+  await toggle('Collapse', 'b')
+  expect(names()).toEqual(['a', 'in a', 'b', 'c', 'in c'])
+})

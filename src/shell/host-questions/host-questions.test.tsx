@@ -126,6 +126,8 @@ test('a file is replaced only after a warning about that one, and each question 
   await act(async () => ask(save('second', 'new.yaml')))
   await named('pets.yaml')
   const field = () => screen.getByRole<HTMLInputElement>('textbox', { name: 'File name' })
+  await user.click(await named('apis'))
+  expect(field().value).toBe('pets.yaml')
   await press('Save')
   await screen.findByText(/pets\.yaml/, { selector: '[role="alert"]' })
   await user.clear(field())
@@ -176,13 +178,20 @@ test('each way to a folder leads there, and each kind of file is there to be cho
   const list = () => screen.getByRole('listbox')
   const key = (name: string) => fireEvent.keyDown(list(), { key: name })
   const shows = async (name: string) => void (await named(name))
-  key('s')
-  key('ArrowUp')
+  const chosen = () => list().querySelector('[aria-selected="true"]')?.textContent
+  key('End')
+  expect(chosen()).toContain('shop.yaml')
   key('Home')
   key('Enter')
   await shows('cats.yaml')
+  tree['/home/apis/old'] = ['one.yaml', 'other.yaml', 'pets.yaml']
   await user.dblClick(await named('old'))
-  await screen.findByText('old', { selector: 'ol button' })
+  await shows('one.yaml')
+  // The same letter again leads to the next.
+  for (const name of ['other.yaml', 'one.yaml']) {
+    key('o')
+    expect(chosen()).toContain(name)
+  }
   key('Backspace')
   await shows('cats.yaml')
   fireEvent.click(screen.getByText('Home', { selector: 'nav button' }))
@@ -196,6 +205,12 @@ test('each way to a folder leads there, and each kind of file is there to be cho
   key('/')
   expect(document.activeElement).toBe(screen.getByRole('textbox'))
 
+  // Among files a folder is none.
+  fireEvent.click(await named('shop.yaml'))
+  fireEvent.keyDown(list(), { key: 'Home', shiftKey: true })
+  expect([...list().querySelectorAll('[aria-selected="true"] span')].map((each) => each.textContent)).toEqual(
+    ['pets.yaml', 'shop.yaml'],
+  )
   fireEvent.change(screen.getByLabelText('File types'), { target: { value: '1' } })
   fireEvent.click(await named('notes.txt'))
   await press('Open')

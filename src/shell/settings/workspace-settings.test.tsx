@@ -220,6 +220,9 @@ test('each setting of requests, proxy and certificates changes what it names, an
   await press('Clear PEM file')
   expect(screen.getByLabelText<HTMLInputElement>('Enable custom CA certificates').checked).toBe(false)
   await press('Select File: PEM file')
+  // The file is still there when it is trusted again.
+  await press('Enable custom CA certificates')
+  await press('Enable custom CA certificates')
 
   click('Remove', 1)
   const add = () => screen.getByText<HTMLButtonElement>('Add').closest('button')!

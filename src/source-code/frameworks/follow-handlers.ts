@@ -13,6 +13,7 @@ import { anonymousAt } from '../sign-in/anonymous-requests'
 import { meansAnonymous } from '../sign-in/names'
 import { sourceOf } from './handler-code'
 import { followMiddleware } from './middleware'
+import { followUnlessRepeated } from './repeated-middleware'
 import { replyToErrors } from './replies'
 import type { Reading } from './routes'
 import { statusOfError } from './status'
@@ -30,11 +31,13 @@ export function followHandlers(
 ): void {
   const { contract, route, path } = reading
   for (const one of args(true)) if (one.is === 'outside') contract.handed.add(one.path)
+  const follow = (one: Value, below?: string) =>
+    followUnlessRepeated(contract, one, () => followMiddleware(reading, one, below, () => args(false)))
   for (const [at, guard] of reading.guards.entries()) {
     const left = guardFor(guard, path)
-    if (left) followMiddleware(reading, left, reading.below[at], () => args(false))
+    if (left) follow(left, reading.below[at])
   }
-  for (const one of route.handlers.slice(0, -1)) followMiddleware(reading, one, undefined, () => args(false))
+  for (const one of route.handlers.slice(0, -1)) follow(one)
   const last = route.handlers.at(-1)
   if (last) followAnswer(reading, last, args(true), answer, named)
   if (route.module.language === 'javascript') noteTokenCookie(reading)

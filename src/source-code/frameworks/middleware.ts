@@ -50,6 +50,7 @@ export function followMiddleware(
     tracer.limited(steps, () => tracer.call(one, args(), route.module))
     // What it does for long is nothing that the handler answers.
     contract.isCut = isCut
+    if (below !== undefined) setRenewedAside(contract.query)
   } else if (one.is === 'function') {
     tracer.limited(steps, () => tracer.call(one, args(), route.module))
     const outcome = outcomeFor(
@@ -88,6 +89,16 @@ export function followMiddleware(
   if (one.is === 'function' && (contract.security.size > signedIn || contract.gaps.has('auth-unknown')))
     asking(tracer).add(one.code)
   replyToErrors(reading)
+}
+
+/** `for (const name of ids) req.query[name] = Number(req.query[name])`: a route takes those that its handler reads. */
+function setRenewedAside({ members, renewed, aside }: Input): void {
+  for (const name of renewed) {
+    const one = members.get(name)
+    if (one) aside.set(name, one)
+    members.delete(name)
+  }
+  renewed.clear()
 }
 
 const partsOf = ({ isPassedOn, item }: Input) => ({ isPassedOn, item })

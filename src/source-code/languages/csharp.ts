@@ -273,6 +273,21 @@ function declarations(node: Syntax | undefined): Statement[] {
   })
 }
 
+/** The parts of `(id, Name: name)`. */
+const partsOf = (tuple: Syntax): Syntax[] => tuple.children.flatMap((one) => one.children.at(-1) ?? [])
+
+/** `(int id, string name) = Find();`, `(this.Id, this.Name) = (id, name);` */
+function taken(left: Syntax, right: Syntax): Statement[] | undefined {
+  const parts = partsOf(left)
+  if (right.type === 'tuple_expression') {
+    const values = partsOf(right)
+    return parts.map((one, at) => ({ is: 'set', to: expression(one), value: expression(values[at]) }))
+  }
+  if (!parts.every((one) => /^(?:declaration_expression|identifier)$/.test(one.type))) return undefined
+  const items = parts.map((one) => one.get('name')?.text ?? one.text)
+  return [{ is: 'let', to: { items }, value: expression(right) }]
+}
+
 function statement(node: Syntax): Statement[] {
   switch (node.type) {
     case 'local_declaration_statement':
@@ -281,9 +296,13 @@ function statement(node: Syntax): Statement[] {
       return [{ is: 'function', code: functionCode(node) }]
     case 'expression_statement': {
       const inner = node.children[0]
-      return inner?.type === 'assignment_expression'
-        ? [{ is: 'set', to: expression(inner.get('left')), value: expression(inner.get('right')) }]
-        : [{ is: 'do', value: expression(inner) }]
+      if (inner?.type !== 'assignment_expression') return [{ is: 'do', value: expression(inner) }]
+      const [left, right] = [inner.get('left'), inner.get('right')]
+      return (
+        (left?.type === 'tuple_expression' && right && taken(left, right)) || [
+          { is: 'set', to: expression(left), value: expression(right) },
+        ]
+      )
     }
     case 'return_statement':
       return [{ is: 'return', value: node.children[0] && expression(node.children[0]) }]
@@ -552,6 +571,8 @@ function expression(node: Syntax | undefined): Expression {
     case 'with_expression':
     case 'postfix_unary_expression':
       return expression(node.children[0])
+    case 'tuple_expression':
+      return { is: 'list', items: partsOf(node).map(expression) }
     case 'assignment_expression':
       return { is: 'put', to: expression(node.get('left')), value: expression(node.get('right')) }
     default:

@@ -35,6 +35,7 @@ import { resultLibrary } from './script-results'
 import { sessionLibrary } from './script-sessions'
 import { settingsLibrary } from './script-settings'
 import { scriptStores } from './script-stores'
+import { sequelize } from './sequelize'
 import { typeorm } from './typeorm'
 
 const libraries: Record<LanguageId, readonly Knowledge[]> = {
@@ -52,6 +53,7 @@ const libraries: Record<LanguageId, readonly Knowledge[]> = {
     classTransformer,
     scriptStores,
     typeorm,
+    sequelize,
     keyLibrary,
     drizzleLibrary,
   ],

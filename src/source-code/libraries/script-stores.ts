@@ -1,13 +1,6 @@
 import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
 import { notNull } from '../program/filled'
-import {
-  type Call,
-  type Derived,
-  type Knowledge,
-  methodsOf,
-  type Native,
-  type Tracing,
-} from '../program/natives'
+import { type Call, type Knowledge, methodsOf, type Native, type Tracing } from '../program/natives'
 import { once } from '../program/once'
 import { Shape, shapeValue } from '../program/shape'
 import {
@@ -28,7 +21,7 @@ import {
 } from '../program/values'
 import { anything, boolean, each, format, integer, isAnything, number, string } from '../types/basics'
 import { isEmpty } from '../types/left-open'
-import { orNull, type Schemas, schemasOf } from '../types/schemas'
+import { type Schemas, schemasOf } from '../types/schemas'
 import { type Columns, tellColumn, tellColumns } from './stored-columns'
 
 // Where scripts keep their data, and what they get back from there.
@@ -320,59 +313,7 @@ const dataOf = ({ tracer, self, data: own }: Call): Value => {
   return isRecord(data.schema) ? { is: 'shaped', schema: data.schema, isTyped: true } : unknown
 }
 
-// ---- Sequelize
-
-const sequelizeKinds: Record<string, JsonObject> = {
-  ...each('STRING TEXT CHAR CITEXT', string),
-  ...each('INTEGER BIGINT SMALLINT TINYINT', integer),
-  ...each('FLOAT DOUBLE REAL DECIMAL', number),
-  BOOLEAN: boolean,
-  DATE: format('date-time'),
-  DATEONLY: format('date'),
-  ...each('UUID UUIDV4', format('uuid')),
-  ...each('JSON JSONB', anything),
-}
-
-/** `{ createdAt: 'created_at' }`, `{ timestamps: false }` */
-function timesOf(options: readonly ReadonlyMap<string, Value>[]): JsonObject {
-  const said = (name: string) => options.map((one) => one.get(name)).find(Boolean)
-  if (isFalse(said('timestamps'))) return {}
-
-  const names = ['createdAt', 'updatedAt'].flatMap((usual) => {
-    const own = said(usual)
-    if (isFalse(own)) return []
-    return plainTextOf(own) ?? usual
-  })
-  return Object.fromEntries(names.map((name) => [name, format('date-time')]))
-}
-
-/** @param options of the table, then of all */
-function sequelizeSchema(
-  columns: Value | undefined,
-  options: readonly ReadonlyMap<string, Value>[],
-): JsonObject {
-  const properties: JsonObject = {}
-  const required: string[] = []
-  for (const [name, value] of membersOf(columns)) {
-    const said = membersOf(value)
-    const type = oneOf(said.get('type') ?? value)
-    const kind = type.is === 'outside' ? type.path.replace(/\(\)$/, '').split('.').at(-1)! : ''
-    const schema = { ...sequelizeKinds[kind] }
-    properties[name] = isTrue(said.get('allowNull')) ? orNull(schema) : schema
-    if (isFalse(said.get('allowNull')) && !said.has('defaultValue')) required.push(name)
-  }
-  const hasKey = [...membersOf(columns).values()].some((one) => isTrue(membersOf(one).get('primaryKey')))
-  return {
-    type: 'object',
-    properties: { ...(!properties.id && !hasKey && { id: integer }), ...properties, ...timesOf(options) },
-    ...(required.length > 0 && { required }),
-  }
-}
-
-/** `User.init({ … }, { sequelize })` says the columns of a class. */
-const sequelizeTables = once((): Map<unknown, JsonObject> => new Map())
-
-const sequelizeModel: Derived = ({ code }, own, tracer) => sequelizeTables(tracer).get(code) ?? own
+// ---- Stores whose things are instances of classes
 
 export const entityOfType = (call: Call): Value => {
   const one = oneOf(call.self)
@@ -392,26 +333,7 @@ export const entityOfTypes = ({ self, tracer }: Call): Value => {
   return typed ? tracer.instance(typed) : data?.is === 'type' ? instanceOf(data) : unknown
 }
 
-/** `Category.findOne({ include: [{ model: Car, as: 'cars' }] })` gives more than its own columns. */
-function withIncluded({ args, tracer }: Call, found: Value): Value {
-  const more = args.flatMap((one) => {
-    const asked = membersOf(one).get('include')
-    return asked?.is === 'list' ? asked.items : (asked ?? [])
-  })
-  if (more.length === 0) return found
-  const schemas = schemasOf(tracer)
-  const own = schemas.resolved(schemas.ofValue(found))
-  const names = more.flatMap((one) => plainTextOf(membersOf(one).get('as')) ?? plainTextOf(one) ?? [])
-  const parts = Object.fromEntries(names.map((name) => [name, {}]))
-  return shaped({
-    ...own,
-    properties: { ...recordOf(own.properties), ...parts },
-    ...(names.length < more.length && { 'x-discovery-incomplete': ['properties'] }),
-  })
-}
-
 export const scriptStores: Knowledge = {
-  derived: { ...each('sequelize.Model sequelize-typescript.Model', sequelizeModel) },
   calls: {
     ...each(
       'mongoose.Schema mongoose.default.Schema @nestjs/mongoose.SchemaFactory.createForClass',
@@ -441,22 +363,6 @@ export const scriptStores: Knowledge = {
     'shaped.get': ({ tracer, self = unknown, args: [name], module }) => {
       const said = plainTextOf(name)
       return said === undefined ? self : tracer.member(self, said, module)
-    },
-    ...each('sequelize.Sequelize().define sequelize().define', (({ args, self }) => {
-      const made = oneOf(self)
-      const settings = made.is === 'outside' ? membersOf(made.args?.at(-1)).get('define') : undefined
-      const options = [membersOf(args[2]), membersOf(settings)]
-      return outside('sequelize.defined', { data: { schema: sequelizeSchema(args[1], options) } })
-    }) as Native),
-    ...methodsOf(
-      ['sequelize.defined', 'sequelize.Model', 'sequelize-typescript.Model'],
-      keeping((call) => withIncluded(call, entityOfType(call))),
-    ),
-    'sequelize.Model.init': ({ self, args, tracer }) => {
-      const one = oneOf(self)
-      if (one.is === 'type')
-        sequelizeTables(tracer).set(one.code, sequelizeSchema(args[0], [membersOf(args[1])]))
-      return self
     },
     ...methodsOf(
       ['typeorm.Repository', 'typeorm.EntityRepository', 'mongoose.Model'],

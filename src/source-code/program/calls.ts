@@ -66,6 +66,11 @@ interface Running {
   handed: FunctionCode | undefined
 }
 
+/** Whether a method can be called with so many arguments. */
+const takesAsMany = ({ code: { parameters } }: Located<'function'>, count: number): boolean =>
+  (count <= parameters.length || parameters.some(({ rest }) => rest)) &&
+  count >= parameters.filter(({ rest, value }) => !rest && !value).length
+
 interface Called {
   /** Its names, with those of its decorators. */
   names: readonly string[]
@@ -296,7 +301,10 @@ export class Calls {
     if (to && extended && call.module.language === 'csharp') {
       const args = [extended, ...call.args]
       const all = this.tracer.names.extensions(call.module, lastOf(to.path))
-      const extension = all.length === 1 ? all[0] : all.find((one) => !refuses(this.tracer, one, args))
+      const extension =
+        all.length === 1
+          ? all[0]
+          : all.find((one) => takesAsMany(one, args.length) && !refuses(this.tracer, one, args))
       if (extension) return this.invoke(extension, { ...call, self: undefined, args })
     }
     // `server.GET("/users", web.Handle(list))`: what a package puts around a framework keeps the names of its methods.
@@ -317,7 +325,8 @@ export class Calls {
       const isLogged = to !== undefined && logs.test(to.path)
       if (one.is === 'input') one.input.isPassedOn ||= !isLogged && !isAside(one.input)
       if (call.module.language === 'java') leaveOpen(one)
-      else if (isScript && !isLogged) for (const whole of wholesIn(one)) whole.isPassedOn ||= !isAside(whole)
+      else if (isScript && !isLogged && !this.tracer.isStarting)
+        for (const whole of wholesIn(one)) whole.isPassedOn ||= !isAside(whole)
       if (to && fills.test(to.path)) this.members.doubt(one)
       // `log.NameOf(listUsers)`: what answers requests does nothing while the program starts.
       const isLater = one.is === 'function' && this.tracer.isStarting && takesRequest(one.code)

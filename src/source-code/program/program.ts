@@ -6,6 +6,7 @@ import { type LanguageId, languageOf } from '../languages/languages'
 import { RustMacros } from '../languages/rust-macros'
 import { readCode } from '../read-source'
 import { crateOf } from './links/crates'
+import { exportedNames, isShared } from './links/nuxt'
 import { folderOf, foldersAbove } from './links/paths'
 import { foldersAdded } from './links/python-folders'
 import type { Located, Module } from './values'
@@ -46,6 +47,9 @@ const builtOn: Partial<Record<LanguageId, RegExp>> = {
   go: /^func \(\w+ \*?\w+(?:\[\w+\])?\) (\w+)\(/gm,
 }
 
+/** `foreach ($request->labels ?? [] as $locale => $label)`: what stands there has a key for each language. */
+const byLanguage = /(\w+)['"]?\]?(?:\s*\?\?\s*\[\])?\)?\s+as\s+\$\w*(?:locale|lang)\w*\s*=>/gi
+
 /** Some programs keep changed parts of a framework beside their own: these still do what is known of them. */
 const isOfFramework = /^namespace (?:Illuminate|Symfony)\\/m
 
@@ -66,6 +70,8 @@ export class Program {
   readonly settings = new Map<string, string>()
   /** Where modules are also looked for, as files of Python say: each with the path that it names. */
   readonly lookedIn: { file: string; place: string }[] = []
+  /** The names of what the program of PHP keeps by language. */
+  readonly namedByLanguage = new Set<string>()
   /** Files that could not be read as source code, and why. */
   readonly unread = new Map<string, string>()
 
@@ -110,9 +116,12 @@ export class Program {
       this.#note(`${language} ${name ?? other}`, path)
     for (const [, name = ''] of language === 'javascript' ? globalTypes(path, source) : [])
       this.#note(`javascript global ${name}`, path)
+    for (const [, name] of language === 'javascript' && isShared(path) ? source.matchAll(exportedNames) : [])
+      this.#note(`javascript shared ${name}`, path)
     // Functions outside of any class can be called from all files.
     if (language === 'php') {
       for (const [, name] of source.matchAll(/^[ \t]*function\s+(\w+)/gm)) this.#note(`php ${name}()`, path)
+      for (const [, name = ''] of source.matchAll(byLanguage)) this.namedByLanguage.add(name)
     }
     if (language === 'python')
       for (const place of foldersAdded(source)) this.lookedIn.push({ file: path, place })

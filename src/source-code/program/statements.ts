@@ -13,7 +13,7 @@ import {
 } from '../code'
 import { askedBeside } from './asked-beside'
 import { entriesOf } from './builtins'
-import { byStatus } from './by-status'
+import { byStatus, noteStatus } from './by-status'
 import { isCaught } from './caught'
 import { fill, filledIf } from './filled'
 import type { Following, Frame } from './following'
@@ -455,9 +455,12 @@ export class Statements {
       case 'do':
         this.tracer.evaluate(one.value, scope)
         return false
-      case 'return':
-        frame.returned.push(this.#returned(one.value, scope, frame))
+      case 'return': {
+        const value = this.#returned(one.value, scope, frame)
+        if (scope.module.language === 'javascript') noteStatus(value, this.tracer.contract)
+        frame.returned.push(value)
         return true
+      }
       case 'give':
         frame.given.push(this.tracer.evaluate(one.value, scope))
         return false
@@ -835,6 +838,8 @@ export class Statements {
     const isScript = scope.module.language === 'javascript'
     if (isOwnPart && isScript && this.#ownDoubts === 0 && !owner.input.members.has(name))
       owner.input.written.set(name, value)
+    if (isScript && owner.is === 'input' && name !== undefined && owner.input.members.has(name))
+      owner.input.renewed.add(name)
     // `data = order_schema.dump(order); data['notes'] = notes`
     const written = isPython && to.is === 'item' && to.at.is === 'text' ? Shape.in(owner)?.schema : undefined
     if (written && name && this.#isOfAnswer(scope)) {
@@ -1036,6 +1041,8 @@ function inputsMissedIn(test: Expression, evaluate: (one: Expression) => Value):
     return test.of.flatMap((one) => inputsMissedIn(one, evaluate))
   const part = test.is === 'not' ? partAskedBy(test.of, evaluate) : undefined
   if (part) return partIn(part)
+  const lacking = lackedIn(test)
+  if (lacking) return partIn(oneOf(evaluate(lacking)))
   const isTypeAsked = test.is === 'same' && test.not && test.left.is === 'call' && test.left.to.is === 'name'
   const asked =
     test.is === 'not'
@@ -1050,6 +1057,17 @@ function inputsMissedIn(test: Expression, evaluate: (one: Expression) => Value):
           : undefined
   const value = asked && /^(?:name|member)$/.test(asked.is) ? oneOf(evaluate(asked)) : undefined
   return partIn(value)
+}
+
+/** PHP: `empty($name)`, `! isset($kinds[$kind])`, `! in_array($kind, $kinds)` hold for what is missing. */
+function lackedIn(test: Expression): Expression | undefined {
+  const call = test.is === 'not' ? test.of : test
+  if (call.is !== 'call' || call.to.is !== 'name') return undefined
+  const asks =
+    test.is === 'not' ? /^\\?(?:isset|filled|in_array|array_key_exists)$/ : /^\\?(?:empty|blank|is_null)$/
+  const asked = asks.test(call.to.name) ? call.args[0]?.value : undefined
+  const key = asked?.is === 'item' && asked.at.is !== 'text' ? asked.at : asked
+  return key && /^(?:name|member|item)$/.test(key.is) ? key : undefined
 }
 
 /** The part of a request that this is, or that an uploaded file came as. */

@@ -14,6 +14,7 @@ import type { Call, Derived, Given, Knowledge, Tracing } from './natives'
 import type { Program } from './program'
 import { Statements } from './statements'
 import {
+  allOf,
   eitherOf,
   type Located,
   list,
@@ -487,7 +488,8 @@ export class Tracer implements Following {
   }
 
   invoke(to: Value, call: Call): Value {
-    return this.#calls.invoke(call.module.language === 'php' ? this.#named(oneOf(to), call.module) : to, call)
+    if (call.module.language !== 'php') return this.#calls.invoke(to, call)
+    return this.#calls.invoke(eitherOf(allOf(to).map((one) => this.#named(one, call.module))), call)
   }
 
   bind(to: Pattern, value: Value, scope: Scope, set: (name: string, value: Value) => void): void {

@@ -62,6 +62,10 @@ export class Input {
   takesMore = false
   /** What the program has put there itself: `request.body.owner = request.user.id`. */
   readonly written = new Map<string, Value>()
+  /** Parts that the program has read and put back in another form: `query.page = Number(query.page)`. */
+  readonly renewed = new Set<string>()
+  /** Of these, what middleware has converted for all routes, and the current one may never read. */
+  readonly aside = new Map<string, Input>()
   /** A member of another one. */
   isPart = false
   /** The request was sent without it. */
@@ -79,8 +83,9 @@ export class Input {
   ) {}
 
   get(name: string): Input {
-    let member = this.members.get(name)
-    if (!member) {
+    let member = this.members.get(name) ?? this.aside.get(name)
+    if (member) this.members.set(name, member)
+    else {
       member = new Input()
       member.isPart = true
       member.isAbsent = this.isAbsent || this.lacks?.test(name) === true
@@ -177,18 +182,17 @@ export function dataAnswered(value: Value | undefined): Value | undefined {
 }
 
 /** All that a request brings in one place, within something else: `{ body: JSON.stringify(order) }`. */
-export function wholesIn(value: Value | undefined, depth = 0): Input[] {
-  if (value?.is === 'input') return value.input.isPart || value.input.holder ? [] : [value.input]
-  if (depth > 4 || !value) return []
-  const parts =
-    value.is === 'list' || value.is === 'either'
-      ? value.is === 'list'
-        ? value.items
-        : value.of
-      : value.is === 'object'
-        ? [...value.members.values(), ...(value.like ?? [])]
-        : [dataInText(value)]
-  return parts.flatMap((one) => wholesIn(one, depth + 1))
+export function wholesIn(value: Value | undefined, found: Input[] = [], depth = 0): Input[] {
+  if (!value || depth > 5) return found
+  if (value.is === 'input') {
+    if (!value.input.isPart && !value.input.holder) found.push(value.input)
+  } else if (value.is === 'list') for (const one of value.items) wholesIn(one, found, depth + 1)
+  else if (value.is === 'either') for (const one of value.of) wholesIn(one, found, depth + 1)
+  else if (value.is === 'object') {
+    for (const one of value.members.values()) wholesIn(one, found, depth + 1)
+    for (const one of value.like ?? []) wholesIn(one, found, depth + 1)
+  } else if (value.is === 'outside') wholesIn(dataInText(value), found, depth + 1)
+  return found
 }
 export const holdsWhole = (value: Value | undefined, input: Input): boolean => wholesIn(value).includes(input)
 
@@ -340,7 +344,13 @@ export const isNothing = (value: Value | undefined): boolean =>
 
 /** `return nil, err`, `return "", err`: a function that puts a program together has many of these. */
 const isFailure = ({ items }: Located<'list'>) =>
-  items.length > 1 && (isNothing(items[0]) || (isEmptyText(items[0]) && isError(items.at(-1))))
+  items.length > 1 &&
+  !isStatus(items[1]) &&
+  (isNothing(items[0]) || (isEmptyText(items[0]) && isError(items.at(-1))))
+/** `return '', 204`, `return '', HTTPStatus.NO_CONTENT` */
+const isStatus = (value: Value | undefined) =>
+  (value?.is === 'constant' && Number(value.value) >= 100) ||
+  (value?.is === 'outside' && /\bHTTPStatus\.\w+$/.test(value.path))
 const isEmptyText = (value: Value | undefined) => value?.is === 'text' && value.text === ''
 const isError = (value: Value | undefined) => !isNothing(value) && value?.is !== 'text'
 

@@ -1,5 +1,5 @@
 import type { JsonObject } from '../../base/record'
-import type { Argument, Expression, Mark, TypeCode } from '../code'
+import { type Argument, type Expression, type Mark, named, type TypeCode } from '../code'
 import { argumentOf, boolean, callsIn, integer, markOf, number, string } from './basics'
 import type { Writing } from './rules'
 
@@ -13,6 +13,23 @@ export function converterOf(of: { marks: readonly Mark[] }): Writing | undefined
   const type = converter?.is === 'type' ? converter.type : undefined
   if (type?.is !== 'named' || writesAsUsual.test(type.name)) return undefined
   return { type, as: writtenIn, ...(/Unix\w*Converter$/.test(type.name) && { known: integer }) }
+}
+
+/** @param added the classes that write all that the program does, by the types that they write */
+export function addedFor({ name }: TypeCode, added: ReadonlyMap<string, string>): Writing | undefined {
+  const converter = added.get(name)
+  return converter === undefined || writesAsUsual.test(converter)
+    ? undefined
+    : { type: named(converter), as: writtenIn }
+}
+
+/** `[TypeConverter(typeof(OrderIdConverter))] struct OrderId`, which shows nothing of what it holds, stands for a text. */
+export function textOf(owner: TypeCode): Writing | undefined {
+  const converter = argumentOf(markOf(owner, 'TypeConverter'))
+  const isShut = owner.fields.every(({ hidden, fixed }) => hidden || fixed)
+  return converter?.is === 'type' && isShut
+    ? { type: converter.type, as: () => string, known: string }
+    : undefined
 }
 
 /** `writer.WriteValue(amount.ToString())`: what a converter writes, where that is always of one kind. */

@@ -20,7 +20,7 @@ import {
   string,
   textArgument,
 } from './basics'
-import { converterOf } from './csharp-converters'
+import { addedFor, converterOf, textOf } from './csharp-converters'
 import type { TypeRules } from './rules'
 
 const first = (mark: Mark) => plain(mark.args[0]?.value)
@@ -82,6 +82,32 @@ const patch: JsonObject = {
   required: ['op', 'path'],
 }
 
+const typed = (properties: Record<string, JsonObject>): JsonObject => ({ type: 'object', properties })
+
+/** Why something has failed or not, as FluentResults tells it. */
+const reason = { message: string, metadata: anyObject }
+const reasons = typed(reason)
+const failure = typed({ ...reason, reasons: { type: 'array', items: typed(reason) } })
+
+/** What ASP.NET keeps of the people who sign in. */
+const accounts: Record<string, JsonObject> = {
+  IdentityUser: typed({
+    ...each('id userName normalizedUserName email normalizedEmail', string),
+    emailConfirmed: boolean,
+    ...each('passwordHash securityStamp concurrencyStamp phoneNumber', string),
+    ...each('phoneNumberConfirmed twoFactorEnabled', boolean),
+    lockoutEnd: format('date-time'),
+    lockoutEnabled: boolean,
+    accessFailedCount: int32,
+  }),
+  IdentityRole: typed(each('id name normalizedName concurrencyStamp', string)),
+  IdentityUserRole: typed(each('userId roleId', string)),
+  IdentityResult: typed({
+    succeeded: boolean,
+    errors: { type: 'array', items: typed(each('code description', string)) },
+  }),
+}
+
 export const csharpTypes: TypeRules = {
   basics: {
     ...each('string String char', string),
@@ -102,21 +128,27 @@ export const csharpTypes: TypeRules = {
     Guid: format('uuid'),
     Uri: format('uri'),
     ...each('IFormFile Stream', binary),
-    ...each('JsonObject ExpandoObject', anyObject),
+    ...each('JsonObject ExpandoObject JObject', anyObject),
+    ...accounts,
     SelectListItem: choice,
+    ...each('IReason ISuccess', reasons),
+    IError: failure,
     JsonPatchDocument: { type: 'array', items: patch },
     ...each('SelectList MultiSelectList', { type: 'array', items: choice }),
     ...each('object JsonElement JsonDocument JsonNode', someObject),
   },
-  choices: { DayOfWeek: 'Sunday Monday Tuesday Wednesday Thursday Friday Saturday'.split(' ') },
+  choices: {
+    DayOfWeek: 'Sunday Monday Tuesday Wednesday Thursday Friday Saturday'.split(' '),
+    LogLevel: 'Trace Debug Information Warning Error Critical None'.split(' '),
+  },
   holds: {
     ...each('Task ValueTask ActionResult Ok Created CreatedAtRoute Accepted Nullable JsonResult', 'itself'),
     ...each(
-      'List IList IEnumerable ICollection IReadOnlyList IReadOnlyCollection HashSet ISet IAsyncEnumerable IQueryable Collection IFormFileCollection DbSet ReadOnlyCollection ObservableCollection SortedSet IReadOnlySet Queue Stack ImmutableList ImmutableArray IImmutableList',
+      'List IList IEnumerable ICollection IReadOnlyList IReadOnlyCollection HashSet ISet IAsyncEnumerable IQueryable Collection IFormFileCollection DbSet ReadOnlyCollection ObservableCollection SortedSet IReadOnlySet Queue Stack ImmutableList ImmutableArray IImmutableList ImmutableHashSet IImmutableSet ImmutableSortedSet FrozenSet SortedSet LinkedList',
       'list',
     ),
     ...each(
-      'Dictionary IDictionary IReadOnlyDictionary ReadOnlyDictionary SortedDictionary ConcurrentDictionary ImmutableDictionary',
+      'Dictionary IDictionary IReadOnlyDictionary ReadOnlyDictionary SortedDictionary ConcurrentDictionary ImmutableDictionary IImmutableDictionary ImmutableSortedDictionary FrozenDictionary',
       'map',
     ),
   },
@@ -133,7 +165,7 @@ export const csharpTypes: TypeRules = {
       schema: { ...described(field.doc), ...limits(field, known) },
     }
   },
-  converter: converterOf,
+  converter: (owner, added) => converterOf(owner) ?? addedFor(owner, added()) ?? textOf(owner),
   usual: csharpName,
   choice: (field, owner, habits) => {
     const spelling = converted(owner) ?? habits.choices

@@ -30,8 +30,11 @@ export interface TypeRules {
   writer?: Writer | readonly Writer[] | ((owner: TypeCode) => Writer | undefined)
   /** The type that all values of this one are turned into before they are written. */
   writtenAs?(owner: TypeCode): Type | undefined
-  /** The class that writes all that has a type. */
-  converter?(owner: TypeCode): Writing | undefined
+  /**
+   * The class that writes all that has a type.
+   * @param added those that the program has added for types, by their names
+   */
+  converter?(owner: TypeCode, added: () => ReadonlyMap<string, string>): Writing | undefined
   /** The types that one stands for, each under a name of its own in a property that tells them apart. */
   kinds?(owner: TypeCode): Kinds | undefined
   /** How a choice that holds something is written; without this rule none does. */

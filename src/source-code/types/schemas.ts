@@ -28,6 +28,7 @@ import {
   unset,
   type Value,
 } from '../program/values'
+import { addedConverters } from './added-converters'
 import { isAnything, markOf, respelled, someFields, someObject } from './basics'
 import { askedIn, givenIn, groupsIn, sentFor, withGiven, withGroups, withSent } from './given'
 import { holdsUnknown, isEmpty } from './left-open'
@@ -289,7 +290,14 @@ export class Schemas {
     const schema =
       this.#plainAbove(meaning) ??
       this.#writtenBy(meaning, depth) ??
-      this.#writtenIn(typeRules[module.language].converter?.(code), (type) => ({ type, module, bound })) ??
+      this.#writtenIn(
+        typeRules[module.language].converter?.(code, () => addedConverters(this.tracer)),
+        (type) => ({
+          type,
+          module,
+          bound,
+        }),
+      ) ??
       this.#oneOfKinds(meaning, depth) ??
       (isChoice ? this.#enum(meaning, depth) : this.#defined(meaning, depth))
     this.#words = words

@@ -40,6 +40,9 @@ test('the console goes on under its reader, is cleared for good, and has all tha
     'fifth',
   ])
 
+  press('Clear console')
+  screen.getByText('No console output yet')
+
   rerender(pane(false))
   await print('sixth')
   expect(screen.queryByText('sixth')).toBeNull()

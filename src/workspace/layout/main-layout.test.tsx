@@ -84,7 +84,9 @@ afterEach(() => {
 
 test('a save that fails says so until one works; what was typed meanwhile can still be saved', async () => {
   const file = (hash: string) => ({ success: true, document: { ...record('pets'), hash } })
+  expect(document.title).not.toMatch(/^•/)
   typed('title: Dogs')
+  expect(document.title).toMatch(/^• pets/)
   saveDocument.mockResolvedValueOnce({ success: false, error: 'The disk is full.' })
   await press('Save')
   await screen.findByText('The disk is full.')
@@ -235,6 +237,15 @@ test('the list holds conversations under their documents, and keys lead through 
   await waitFor(() => expect(state().activeId).toBe('pets'))
   await menu('cats.yaml', 'Unpin')
   expect(rows().filter((row) => row?.endsWith('.yaml'))).toEqual(['pets.yaml', 'cats.yaml'])
+
+  // What was opened stays so while others are looked at.
+  const dogs = { ...record('dogs'), dirty: false, closed: false }
+  act(() => useDocumentStore.setState(({ documents }) => ({ documents: [...documents, dogs] })))
+  const isOpen = (name: string) => under(name).queryByRole('button', { expanded: true }) !== null
+  if (!isOpen('cats.yaml')) fireEvent.click(under('cats.yaml').getByRole('button', { expanded: false }))
+  fireEvent.click(within(list).getByText('dogs.yaml'))
+  await waitFor(() => expect(state().activeId).toBe('dogs'))
+  expect(isOpen('cats.yaml')).toBe(true)
 })
 
 test('a list without room shows page by page, also once some of them are gone', async () => {

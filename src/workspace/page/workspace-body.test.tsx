@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { act, cleanup, render, screen } from '@testing-library/react'
+import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { type ComponentProps, type Ref, useEffect, useImperativeHandle, useRef } from 'react'
 import { MemoryRouter, useLocation } from 'react-router'
@@ -168,6 +168,13 @@ test('a proposal is shown beside the conversation, and sent back with a wish', a
     await act(async () => stage.setState({ proposalPreview: { ...proposal, lost: only } }))
     expect(screen.getByRole('button', { name: label })).toBeTruthy()
   }
+  // Who puts it away sees the document again.
+  await act(async () => stage.setState({ isOpen: true }))
+  const region = screen.getByRole('region', { name: /proposal/i })
+  fireEvent.click(within(region).getByText('Back'))
+  expect(stage.getState().isOpen).toBe(true)
+  expect(await screen.findByText('The document')).toBeTruthy()
+  await act(async () => stage.setState({ proposalPreview: proposal }))
 
   const wish = screen.getByRole('region', { name: /proposal/i }).querySelector('textarea, input')!
   await userEvent.type(wish, ' Shorter names {Enter}')

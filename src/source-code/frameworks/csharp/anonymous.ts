@@ -1,5 +1,6 @@
-import type { Parameter } from '../../code'
+import type { FunctionCode, Parameter } from '../../code'
 import type { Guard, SignIn } from '../../program/contract'
+import type { Tracing } from '../../program/natives'
 import type { Located } from '../../program/values'
 import { End } from '../../sign-in/anonymous/ends'
 import { judgeHandler, judgeMiddleware } from '../../sign-in/anonymous/judge'
@@ -26,7 +27,8 @@ import { statusNamed } from '../status'
 // An anonymous request as ASP.NET hands it to handlers, and what its packages do with it.
 
 const lastOf = (path: string) => path.split('.').at(-1)!
-const showsWho = /^(?!.*[cx]srf).*(?:auth|token|key|secret|signature|session|user(?!-?agent)|identity)/i
+const showsWho =
+  /^(?!.*[cx]srf).*(?:auth|token|key|secret|signature|session|password|credential|user(?!-?agent)|identity)/i
 
 const natives = (names: string, does: (args: Given) => Thing): Record<string, Thing> =>
   Object.fromEntries(names.split(' ').map((name) => [name, native(does)]))
@@ -229,6 +231,41 @@ export function middlewareGuard({ tracer, contract, path }: Reading, runs: Locat
     hasHandler: false,
   })
   return judgeMiddleware(tracer, language, ways)
+}
+
+const filters = new WeakMap<Tracing, Map<FunctionCode, Guard>>()
+
+/**
+ * What an attribute of the program's own does with one:
+ * `void OnAuthorization(AuthorizationFilterContext context) { if (…) context.Result = new UnauthorizedResult(); }`
+ */
+export function filterGuard({ tracer, contract, route }: Reading, runs: Located<'function'>): Guard {
+  const known = filters.get(tracer) ?? new Map<FunctionCode, Guard>()
+  filters.set(tracer, known)
+  const before = known.get(runs.code)
+  if (before) return before
+  const language = languageOf(undefined)
+  const ways = waysThrough(tracer, {
+    language,
+    handOver: (way) => {
+      const context = objectOf({ HttpContext: contextOf(way) }, () => unknown)
+      const handed = handedTo(way)
+      const isAnswered = () =>
+        context.members.has('Result') || contextOf(way).response.members.has('StatusCode')
+      return {
+        ...handed,
+        args: (_, next) => [context, next],
+        answer: () =>
+          isAnswered() ? handed.answer!(context.members.get('Result') ?? unknown) : new End('passed'),
+      }
+    },
+    asked: { method: contract.method, path: route.path },
+    functions: [runs],
+    hasHandler: false,
+  })
+  const guard = judgeMiddleware(tracer, language, ways)
+  known.set(runs.code, guard)
+  return guard
 }
 
 /** What a handler does with an anonymous request that reaches it. */

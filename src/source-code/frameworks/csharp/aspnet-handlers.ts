@@ -1,7 +1,7 @@
 import { type JsonObject, recordOf } from '../../../base/record'
-import type { FunctionCode, Parameter, Type, TypeCode } from '../../code'
+import { type FunctionCode, type Parameter, returnedIn, type Type, type TypeCode } from '../../code'
 import { givesNothing } from '../../program/calls'
-import { type Contract, formType } from '../../program/contract'
+import { type Contract, formType, type Reply } from '../../program/contract'
 import type { Call, Native, Tracing } from '../../program/natives'
 import { Noted, once } from '../../program/once'
 import { isVague } from '../../program/vague'
@@ -422,6 +422,13 @@ function noteAnswers(
         : {},
     )
   }
+  // `[ProducesResponseType(typeof(Car), 200)]` above a handler that gives back nothing but `Accepted()`
+  const given = allOf(value).map((one) => resultIn(one)?.status)
+  const isVain = ({ status }: Reply) => status.startsWith('2') && said.has(status) && !given.includes(status)
+  const own = code.body.filter((one) => one.is !== 'function')
+  if (isAnswered && !given.includes(undefined) && returnedIn(own).length === 1)
+    for (const one of contract.replies.filter(isVain))
+      contract.replies.splice(contract.replies.indexOf(one), 1)
   if (isAnswered || [...said].some((status) => status.startsWith('2'))) return
   const rest = allOf(value).filter((one) => !resultIn(one))
   const isNull = (one: Value) => one.is === 'constant' && one.value === null

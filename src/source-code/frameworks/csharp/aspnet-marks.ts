@@ -12,7 +12,7 @@ import {
   type Value,
 } from '../../program/values'
 import { isHarmless } from '../../sign-in/names'
-import { Marks } from '../marks'
+import { Marks, methodOf } from '../marks'
 
 export const verbs: Record<string, string> = {
   HttpGet: 'GET',
@@ -111,6 +111,17 @@ export function filterSource(tracer: Tracing, module: Module, mark: Mark): strin
   const said = meantBy(tracer, module, mark)
   const type = said?.is === 'type' && filtering(tracer, filterBehind(tracer, said))
   return type ? tracer.program.excerpt(type.module.path, type.code.line, type.code.lastLine) : ''
+}
+
+/** What such a filter does with each request, unless it leaves that to one of the framework. */
+export function filterMethod(tracer: Tracing, module: Module, mark: Mark): Located<'function'> | undefined {
+  const said = meantBy(tracer, module, mark)
+  const type = said?.is === 'type' ? filtering(tracer, filterBehind(tracer, said)) : undefined
+  if (!type || foreignBase(tracer, type, /^Authorize/)) return undefined
+  const method = type.code.methods.find(({ name }) =>
+    /^OnAuthorization|^On(?:Action|Resource)Executi/.test(name),
+  )
+  return method && methodOf(method, type.code, type.module)
 }
 
 /** A filter of the program's own that sends some away, or `class AdminAttribute : AuthorizeAttribute`. */

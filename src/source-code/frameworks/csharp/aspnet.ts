@@ -1,10 +1,12 @@
 import type { FunctionCode, Mark, TypeCode } from '../../code'
+import type { Guard } from '../../program/contract'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { hole, type Module, oneOf, outside, pathIn, text, type Value } from '../../program/values'
 import { each } from '../../types/basics'
 import type { Framework } from '../framework'
 import { Marks, meantIn, methodsOfType } from '../marks'
-import { joinPaths, Routers, routerValue } from '../routes'
+import { joinPaths, type Reading, Routers, routerValue } from '../routes'
+import { filterGuard } from './anonymous'
 import { readAppService } from './aspnet-app-services'
 import { branches, controllerRouter, style } from './aspnet-branches'
 import { conventions, conventionsOf } from './aspnet-conventions'
@@ -12,6 +14,7 @@ import { closeAll, endpoints } from './aspnet-endpoints'
 import { answersErrors, madeResults, readHandler, results } from './aspnet-handlers'
 import { json } from './aspnet-json'
 import {
+  filterMethod,
   groupOf,
   isMadeAnswering,
   isUnreadMark,
@@ -140,8 +143,12 @@ function read(tracer: Tracing, module: Module): void {
                   reading.contract.tags = [name]
                   const all = [...method.marks, ...around]
                   const says = (mark: string) => all.some((one) => one.name === mark)
-                  const isAsked = says('Authorize') || all.some((one) => refuses(tracer, module, one))
                   const isOpen = says('AllowAnonymous')
+                  const filters = new Map(all.map((one) => [one, filterOf(reading, module, one)]))
+                  const isAsked =
+                    says('Authorize') || all.some((one) => !filters.get(one) && refuses(tracer, module, one))
+                  for (const guard of filters.values())
+                    if (guard && !isOpen && !isAsked) reading.contract.guards.push(guard)
                   noteSignIn(reading, { isAsked, isOpen, marks: all })
                   // `[AuthorizeAdmin]`, a filter that can't be seen through.
                   const isUnread = (one: Mark) =>
@@ -158,6 +165,13 @@ function read(tracer: Tracing, module: Module): void {
       }
     }
   }
+}
+
+/** What an attribute of the program's own does with an anonymous request, where only some are refused. */
+function filterOf(reading: Reading, module: Module, mark: Mark): Guard | undefined {
+  const runs = filterMethod(reading.tracer, module, mark)
+  const guard = runs && filterGuard(reading, runs)
+  return guard && /some|passes/.test(guard.does) ? guard : undefined
 }
 
 /** `class Dogs : CarterModule` adds its routes below what it hands to that. */

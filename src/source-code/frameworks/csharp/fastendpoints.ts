@@ -1,5 +1,5 @@
 import { recordOf } from '../../../base/record'
-import type { Type, TypeCode } from '../../code'
+import { named, type TypeCode } from '../../code'
 import type { Call, Native, Tracing } from '../../program/natives'
 import { Noted, once } from '../../program/once'
 import {
@@ -7,6 +7,7 @@ import {
   type Located,
   type Module,
   object,
+  oneOf,
   outside,
   pathIn,
   plainTextOf,
@@ -84,24 +85,25 @@ function methodNamed(
   return undefined
 }
 
+interface Types {
+  request?: Typed
+  response?: Typed
+}
+
 /** `Endpoint<Request, Response>`, and the shorter names of those without one of them. */
-function typesOf(
-  tracer: Tracing,
-  type: TypeCode,
-  module: Module,
-): { request?: Type; response?: Type } | undefined {
+function typesOf(tracer: Tracing, type: TypeCode, module: Module, bound?: Typed['bound']): Types | undefined {
   for (const base of type.bases) {
     if (base.is !== 'named') continue
-    const [first, second] = base.of
+    const [first, second] = base.of.map((one): Typed => ({ type: one, module, ...(bound && { bound }) }))
     if (isEndpoint.test(base.name)) {
       if (base.name === 'EndpointWithoutRequest') return first ? { response: first } : {}
       return { ...(first && { request: first }), ...(second && { response: second }) }
     }
     // `Ep.Req<Request>.Res<Response>`
     if (/^Ep\./.test(base.name)) return first ? { request: first } : {}
-    const of = tracer.meanings.of({ type: base, module })
+    const of = tracer.meanings.of({ type: base, module, ...(bound && { bound }) })
     const inherited =
-      of.is === 'defined' && of.code !== type ? typesOf(tracer, of.code, of.module) : undefined
+      of.is === 'defined' && of.code !== type ? typesOf(tracer, of.code, of.module, of.bound) : undefined
     if (inherited) return inherited
   }
   return undefined
@@ -153,76 +155,85 @@ function read(tracer: Tracing, module: Module): void {
 function readEndpoint(
   reading: Reading,
   said: Said,
-  { request, response }: { request?: Type; response?: Type },
+  { request, response }: Types,
   code: TypeCode,
   module: Module,
 ): void {
   const { contract, tracer, route } = reading
-  const schemas = schemasOf(tracer)
   contract.tags = said.tags
   contract.summary = said.summary ?? sentence(code.doc)
   contract.description = said.description
   contract.operationId = code.name.replace(/Endpoint$/, '')
   // Everything is closed unless an endpoint opens itself.
   noteSignIn(reading, { isAsked: true, isOpen: said.isOpen && !said.isAsked })
-  if (request) {
-    const typed = { type: request, module }
-    const schema = schemas.resolved(schemas.ofType(typed))
-    const inPath = new Map(
-      [...route.path.matchAll(/\{\**(\w+)/g)].map(([, name]) => [name!.toLowerCase(), name!]),
-    )
-    const rest: string[] = []
-    const headers = headersIn(tracer, typed)
-    for (const [name, property] of Object.entries(recordOf(schema.properties))) {
-      const variable = inPath.get(name.toLowerCase())
-      const header = headers.get(name.toLowerCase())
-      if (variable) contract.path.get(variable).schema = recordOf(property)
-      else if (header) contract.header.get(header).schema = recordOf(property)
-      else rest.push(name)
-    }
-    if (/^(?:GET|DELETE|HEAD)$/.test(contract.method)) {
-      for (const name of rest) contract.query.get(name).schema = recordOf(recordOf(schema.properties)[name])
-    } else if (rest.length > 0) {
-      const isForm = JSON.stringify(schema).includes(`"format":"${binary.format}"`)
-      const input = contract.bodyAs(isForm ? 'multipart/form-data' : 'application/json')
-      // What the path brings is not asked for again.
-      if (rest.length === Object.keys(recordOf(schema.properties)).length) input.typed = typed
-      else {
-        for (const name of rest) {
-          const member = input.get(name)
-          member.schema = recordOf(recordOf(schema.properties)[name])
-          if (Array.isArray(schema.required) && schema.required.includes(name)) member.required = true
-        }
-      }
-    }
-  }
+  if (request) readRequest(reading, request)
   for (const reply of said.replies) contract.reply(reply)
-  responseType.set(tracer, response && { type: response, module })
+  declared.set(tracer, new Set(said.replies.map(({ status }) => status)))
+  responseType.set(tracer, response)
   const [handler = unknown] = route.handlers
-  const arg = request ? tracer.instance({ type: request, module }) : unknown
+  const arg = request ? tracer.instance(request) : unknown
   const value = tracer.call(handler, [arg], module)
   contract.isFollowed = handler.is === 'function'
   if (handler.is === 'function') noteHandler(reading, handler)
   const isAnswered = contract.replies.some(({ status }) => status.startsWith('2'))
   if (isAnswered) return
-  const all = promised(response)
-  for (const { status, type } of all) contract.reply({ status, ...(type && { typed: { type, module } }) })
+  const all = promised(response?.type)
+  for (const { status, type } of all)
+    contract.reply({ status, ...(type && { typed: { ...response!, type } }) })
   if (all.length > 0) return
   const isExecuted = handler.is === 'function' && handler.code.name === 'ExecuteAsync'
-  if (response) contract.reply({ status: '200', typed: { type: response, module } })
+  if (response) contract.reply({ status: '200', typed: response })
   else if (isExecuted) contract.reply({ status: '200', value })
   else contract.reply({ status: '200' })
 }
 
-/** `[FromHeader("X-Lang")]` above a property of what a request holds. */
-function headersIn(tracer: Tracing, typed: Typed): ReadonlyMap<string, string> {
+/** Where each part of the request comes from: `[FromHeader("X-Lang")]`, `[QueryParam]`, or what the address names. */
+function readRequest({ contract, tracer, route }: Reading, typed: Typed): void {
+  const schemas = schemasOf(tracer)
+  const schema = schemas.resolved(schemas.ofType(typed))
+  const properties = recordOf(schema.properties)
+  const inPath = new Map(
+    [...route.path.matchAll(/\{\**(\w+)/g)].map(([, name]) => [name!.toLowerCase(), name!]),
+  )
+  const places = placesIn(tracer, typed)
+  const rest: string[] = []
+  const hasNoBody = /^(?:GET|DELETE|HEAD)$/.test(contract.method)
+  for (const [name, property] of Object.entries(properties)) {
+    const variable = inPath.get(name.toLowerCase())
+    const { place, called = name } = places.get(name.toLowerCase()) ?? {}
+    if (place === 'FromClaim') continue
+    if (variable && !place) contract.path.get(variable).schema = recordOf(property)
+    else if (place === 'FromHeader') contract.header.get(called).schema = recordOf(property)
+    // The whole body is this part.
+    else if (place === 'FromBody') contract.bodyAs('application/json').schema = recordOf(property)
+    else if (place === 'QueryParam' || place === 'FromQuery' || hasNoBody)
+      contract.query.get(called).schema = recordOf(property)
+    else rest.push(name)
+  }
+  if (rest.length === 0 || contract.body.schema) return
+  const isForm = JSON.stringify(schema).includes(`"format":"${binary.format}"`)
+  const input = contract.bodyAs(isForm ? 'multipart/form-data' : 'application/json')
+  // What the path brings is not asked for again.
+  if (rest.length === Object.keys(properties).length) input.typed = typed
+  else {
+    for (const name of rest) {
+      const member = input.get(name)
+      member.schema = recordOf(properties[name])
+      if (Array.isArray(schema.required) && schema.required.includes(name)) member.required = true
+    }
+  }
+}
+
+/** The places that the parts of a request are marked with, and the names that they have there. */
+function placesIn(tracer: Tracing, typed: Typed): ReadonlyMap<string, { place: string; called?: string }> {
   const meaning = tracer.meanings.of(typed)
   if (meaning.is !== 'defined') return new Map()
   const marks = new Marks(tracer, meaning.module)
   return new Map(
     meaning.code.fields.flatMap((field) => {
-      const mark = marks.find(field, 'FromHeader')
-      return mark ? [[field.name.toLowerCase(), marks.text(mark) ?? field.name] as const] : []
+      const mark = marks.find(field, 'FromHeader', 'FromBody', 'FromClaim', 'QueryParam', 'FromQuery')
+      const called = mark && (marks.text(mark) ?? (mark.name === 'FromHeader' ? field.name : undefined))
+      return mark ? [[field.name.toLowerCase(), { place: mark.name, ...(called && { called }) }]] : []
     }),
   )
 }
@@ -249,7 +260,15 @@ const verb =
     return unknown
   }
 
+/** `typeof(Car)` */
+const typesIn = (value: Value): readonly Typed[] =>
+  value.is === 'type'
+    ? [{ type: named(value.code.name), module: value.module }]
+    : (value.is === 'outside' && value.types) || []
+
 const responseType = new Noted<Typed>()
+/** The statuses that an endpoint says it answers with. */
+const declared = new Noted<ReadonlySet<string>>()
 
 const reply =
   (status: string, hasBody = false): Native =>
@@ -259,8 +278,15 @@ const reply =
       .slice(hasBody ? 1 : 0)
       .map(statusOf)
       .find(Boolean)
+    // `Send(result, statusOf(result))` of a helper may answer with anything: the endpoint says with what it does.
+    const said = declared.in(tracer)
+    const isSaid =
+      said !== undefined && (said.has(own ?? status) || (own && said.size > 0 && !tracer.isCertain))
+    if (isSaid) return unknown
     const value = named.get('response') ?? args[0]
-    const body = typed ? { typed } : value ? { value } : {}
+    // What is sent is written by its own type, which may have more than the one that is declared.
+    const isWhole = /^(?:object|instance|list)$/.test(oneOf(value).is)
+    const body = value && (isWhole || !typed) ? { value } : typed ? { typed } : {}
     tracer.contract.reply({ status: own ?? status, ...(hasBody && body) })
     return unknown
   }
@@ -363,9 +389,11 @@ export const fastendpoints: Framework = {
       return unknown
     },
     'fastendpoints.About.Produces': (call) => {
+      // `Produces<Car>()`, `Produces(200, typeof(Car))`
+      const [typed] = [...call.types, ...call.args.flatMap(typesIn)]
       current(call).replies.push({
-        status: statusOf(call.args[0]) ?? '200',
-        ...(call.types[0] && { typed: call.types[0] }),
+        status: call.args.map(statusOf).find(Boolean) ?? '200',
+        ...(typed && { typed }),
       })
       return call.self
     },

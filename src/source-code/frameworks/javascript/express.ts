@@ -22,7 +22,7 @@ import { foundOut, notePassed, personAsked } from '../../sign-in/anonymous-reque
 import { binary, each } from '../../types/basics'
 import { asSent } from '../answered-value'
 import type { Framework } from '../framework'
-import { handlersIn, sourceOf } from '../handler-code'
+import { handlersIn, sourceOf, wrappedIn } from '../handler-code'
 import { colons } from '../path-styles'
 import { type Reading, type Route, Router, Routers, routerValue, routerWith } from '../routes'
 import { statusesOf, statusOf } from '../status'
@@ -117,16 +117,23 @@ const route =
     return self
   }
 
-/** `(req, res, next) => api(req, res, next)` hands the request on to another router, and so does `(...all) => api(...all)`. */
-function routerAsked(handler: Located<'function'>, tracer: Tracing, module: Module): Router | undefined {
-  const { code, scope } = handler
+/** `(req, res, next) => api(req, res, next)` hands the request on, and so does `(...all) => api(...all)`. */
+function handsOn(tracer: Tracing, { code, scope }: Located<'function'>): boolean {
   const [, body = ''] =
     /^[^)]*\)(.*)$/s.exec(tracer.program.excerpt(scope.module.path, code.line, code.lastLine)) ?? []
   const [first, second] = code.parameters
-  const isHanded = first?.rest ? body.includes(`(...${first.name}`) : /\(\s*req\w*,\s*res\w*/.test(body)
-  if (!(second || first?.rest) || !isHanded) return undefined
+  if (first?.rest) return body.includes(`(...${first.name}`)
+  return second !== undefined && /\(\s*req\w*,\s*res\w*/.test(body)
+}
+
+/** Handing a request on to a router takes a few steps. */
+const stepsToRouter = 1000
+
+function routerAsked(handler: Located<'function'>, tracer: Tracing, module: Module): Router | undefined {
+  // `catchErrors((req, res) => …)`: what is wrapped hands it on, too.
+  if (!handsOn(tracer, handler) || !handsOn(tracer, wrappedIn(handler))) return undefined
   asked.set(tracer, undefined)
-  tracer.call(handler, given(), module)
+  tracer.limited(stepsToRouter, () => tracer.call(handler, given(), module))
   return asked.in(tracer)
 }
 const asked = new Noted<Router>()

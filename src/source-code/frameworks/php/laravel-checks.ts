@@ -5,7 +5,7 @@ import { checked } from '../../program/shape'
 import { allOf, shaped, type Value } from '../../program/values'
 import { binary } from '../../types/basics'
 import type { Reading } from '../routes'
-import { schemaOfRules } from './laravel-rules'
+import { schemaOfRules, withMaps } from './laravel-rules'
 import { typeAt } from './laravel-tables'
 
 // What a request has to hold, by the rules that it is checked with.
@@ -60,7 +60,10 @@ export function checkedBy(
   own: ReadonlySet<string> = new Set(),
   part?: string,
 ): Value {
-  const whole = schemaOfRules(rules, (table, column) => typeAt(tracer, table, column))
+  const whole = withMaps(
+    schemaOfRules(rules, (table, column) => typeAt(tracer, table, column)),
+    tracer.program.namedByLanguage,
+  )
   const checkedAll = lacking(whole, own)
   // `if ($request->has('key_id')) $this->validate(…)` asks for nothing where that isn't so.
   const { required, ...optional } = checkedAll

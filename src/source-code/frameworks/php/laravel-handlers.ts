@@ -463,7 +463,13 @@ export const handlerCalls: Record<string, Native> = {
       if (value.is === 'input' && asked.includes(name)) value.input.required ??= true
     return checked(data, schema)
   }) as Native),
-  request: (call) => (call.args.length > 0 ? input(call) : outside('laravel.Request')),
+  // `request(['email'])` gives that part alone.
+  request: (call) =>
+    call.args.length === 0
+      ? outside('laravel.Request')
+      : call.args[0]?.is === 'list'
+        ? reads.only!(call)
+        : input(call),
   response: (call) =>
     call.args.length + call.named.size > 0 ? response()(call) : outside('laravel.responses'),
   ...methodsOf(['laravel.responses', 'Response', 'ResponseFactory'], {

@@ -174,5 +174,36 @@ function place(
   place(inner, rest, schema, required)
 }
 
+/** What tells itself apart needs no key. */
+const namesItself = /^(?:id|code|key|slug|locale|lang(?:uage)?)(?:_|$)/i
+
+/**
+ * `labels.*` stands for any key, and `labels` may have one for each language: `{ en: 'Car' }`. A list of `locales` that
+ * holds plain values holds the languages themselves.
+ */
+export function withMaps(schema: JsonObject, byLanguage: ReadonlySet<string>): JsonObject {
+  const inner = (one: unknown) => withMaps(recordOf(one), byLanguage)
+  const properties = Object.entries(recordOf(schema.properties)).map(([name, one]) => {
+    const { items, minItems, maxItems, properties: own, ...rest } = inner(one)
+    const held = Object.keys(recordOf(recordOf(items).properties))
+    const isMap =
+      byLanguage.has(name) &&
+      [rest.type].flat().includes('array') &&
+      Object.keys(recordOf(own)).length === 0 &&
+      (held.length > 0 ? !held.some((one) => namesItself.test(one)) : !/locale|lang/i.test(name))
+    if (!isMap) return [name, inner(one)]
+    const limits = {
+      ...(minItems !== undefined && { minProperties: minItems }),
+      ...(maxItems !== undefined && { maxProperties: maxItems }),
+    }
+    return [name, { ...rest, ...limits, type: typeAs('object', rest), additionalProperties: items ?? {} }]
+  })
+  return {
+    ...schema,
+    ...(schema.properties !== undefined && { properties: Object.fromEntries(properties) }),
+    ...(schema.items !== undefined && { items: inner(schema.items) }),
+  }
+}
+
 export const listOfTexts = (value: Value | undefined): string[] =>
   itemsOf(value).flatMap((one) => plainTextOf(one) ?? [])

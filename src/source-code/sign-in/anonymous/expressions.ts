@@ -306,7 +306,7 @@ export class Expressions {
     if (!isIfThere(to)) way.needs(self)
     const args = given()
     const [first = unknown] = args
-    if (to.name === 'catch' || to.name === 'finally') return self
+    if (/^(?:catch|finally|ConfigureAwait)$/.test(to.name)) return self
     if (to.name === 'then' && self.is !== 'object') return way.call(first, [self])
     if (self.is === 'plain' && typeof self.value === 'string')
       return self.isMissed && self.value === ''
