@@ -64,6 +64,9 @@ function followOwn(
   passedOnIn(tracer, () => followAnswer(reading, first, args, answer), handed, last)
 }
 
+/** Logs tell requests apart by these. */
+const namesRequest = /^x-(?:request|correlation|trace)-id$/i
+
 function followMiddleware(
   reading: Reading,
   one: Located<'function'>,
@@ -94,6 +97,7 @@ function followMiddleware(
   contract.query.item = undefined
   // What checks or logs whole requests asks for no parameter of this route.
   ;[header.isPassedOn, query.isPassedOn] = before
+  for (const name of header.members.keys()) if (namesRequest.test(name)) header.members.delete(name)
   contract.isHandedOn = false
   contract.isCut = isCut
   // `r.Body = http.MaxBytesReader(w, r.Body, most)` doesn't mean that the route takes a body.
