@@ -109,7 +109,9 @@ export class Input {
 
   /** `for (const [name, one] of all) copy[name] = one`: a loop that copies all of it reads no parameter yet. */
   copied(): Input {
-    if (!this.item?.isUsed) this.item = undefined
+    // `copy[name] = one ?? ''` only says that each is a text.
+    const isText = this.item?.schema?.type === 'string' && !this.item.isPassedOn
+    if (!this.item?.isUsed || isText) this.item = undefined
     return this
   }
 
@@ -344,7 +346,13 @@ export const isNothing = (value: Value | undefined): boolean =>
 
 /** `return nil, err`, `return "", err`: a function that puts a program together has many of these. */
 const isFailure = ({ items }: Located<'list'>) =>
-  items.length > 1 && (isNothing(items[0]) || (isEmptyText(items[0]) && isError(items.at(-1))))
+  items.length > 1 &&
+  !isStatus(items[1]) &&
+  (isNothing(items[0]) || (isEmptyText(items[0]) && isError(items.at(-1))))
+/** `return '', 204`, `return '', HTTPStatus.NO_CONTENT` */
+const isStatus = (value: Value | undefined) =>
+  (value?.is === 'constant' && Number(value.value) >= 100) ||
+  (value?.is === 'outside' && /\bHTTPStatus\.\w+$/.test(value.path))
 const isEmptyText = (value: Value | undefined) => value?.is === 'text' && value.text === ''
 const isError = (value: Value | undefined) => !isNothing(value) && value?.is !== 'text'
 

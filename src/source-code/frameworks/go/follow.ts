@@ -1,4 +1,4 @@
-import type { Contract } from '../../program/contract'
+import { type Contract, formType } from '../../program/contract'
 import { allOf, type Located, oneOf, type Value } from '../../program/values'
 import { showAddress } from '../addresses-seen'
 import { replyToErrors } from '../replies'
@@ -27,9 +27,27 @@ export function followHandlers(reading: Reading, args: Args, answer?: (value: Va
       followMiddleware(reading, one, args, at < reading.guards.length ? reading.below[at] : path)
   }
   if (last) followOwn(reading, inTurn(reading.tracer, last), args, answer)
+  leaveOutVariables(reading)
   // By now, types that functions declare within are known.
-  contract.guards.push(whoMayCall(reading, before, last))
+  const guards = before.filter((one) => !isPlace(one))
+  contract.guards.push(whoMayCall(reading, guards, last))
 }
+
+/** `params.Get(r, "id")` looks into the form and the query before the address, where it stands. */
+function leaveOutVariables({ contract, path }: Reading): void {
+  const { query, body, bodyTypes } = contract
+  for (const [, name] of path.matchAll(/[{:](\w+)/g)) {
+    if (query.members.get(name!)?.required !== true) query.members.delete(name!)
+    if (!bodyTypes.has(formType) || body.typed || !body.members.delete(name!)) continue
+    if (body.members.size === 0) bodyTypes.clear()
+  }
+}
+
+/** `make([]echo.MiddlewareFunc, len(guards))`, where there are none */
+const isPlace = (one: Value): boolean =>
+  one.is === 'outside' &&
+  !one.args &&
+  /^(?:echo\.MiddlewareFunc|(?:gin|echo|http)\.HandlerFunc|(?:fiber|iris|http)\.Handler)$/.test(one.path)
 
 /**
  * Follows a handler, and before it the middleware that the program has put around it.
@@ -57,6 +75,9 @@ function followOwn(
   passedOnIn(tracer, () => followAnswer(reading, first, args, answer), handed, last)
 }
 
+/** Logs tell requests apart by these. */
+const namesRequest = /^x-(?:request|correlation|trace)-id$/i
+
 function followMiddleware(
   reading: Reading,
   one: Located<'function'>,
@@ -65,7 +86,8 @@ function followMiddleware(
   adapter?: Value,
 ): void {
   const { tracer, contract, route } = reading
-  const { asksMethod, isCut, isBodyElsewhere } = contract
+  const { asksMethod, isCut, isBodyElsewhere, header, query } = contract
+  const before = [header.isPassedOn, query.isPassedOn] as const
   const first = contract.replies.length
   showAddress(reading, below)
   const value = withoutSignIns(contract, () =>
@@ -84,6 +106,9 @@ function followMiddleware(
   // It hands all of the request on, whatever it has looked at; who puts `Read[Order]()` there says what a body is.
   if (!one.scope.types?.size) contract.bodyTypes.clear()
   contract.query.item = undefined
+  // What checks or logs whole requests asks for no parameter of this route.
+  ;[header.isPassedOn, query.isPassedOn] = before
+  for (const name of header.members.keys()) if (namesRequest.test(name)) header.members.delete(name)
   contract.isHandedOn = false
   contract.isCut = isCut
   // `r.Body = http.MaxBytesReader(w, r.Body, most)` doesn't mean that the route takes a body.

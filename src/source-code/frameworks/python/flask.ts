@@ -221,7 +221,11 @@ function answer({ contract }: Reading, value: Value, written?: Written, status?:
     return
   }
   const isNothing = value.is === 'constant' || (said === '204' && !made)
-  const isText = value.is === 'text' || (value.is === 'shaped' && value.schema.type === 'string')
+  const isText =
+    value.is === 'text' ||
+    (value.is === 'shaped' && value.schema.type === 'string') ||
+    // `def render(template) -> str`
+    (value.is === 'instance' && value.typed.type.is === 'named' && value.typed.type.name === 'str')
   contract.reply({
     ...(said && { status: said }),
     ...(made
@@ -592,8 +596,8 @@ export const flask: Framework = {
   members: {
     ...configMembers,
     ...formKnowledge.members,
-    // `app.register_blueprint(api, url_prefix='/v1' + api.url_prefix)`
-    ...each(blueprints.map((one) => `${one}.url_prefix`).join(' '), (self: Value) => {
+    // `app.register_blueprint(api, url_prefix='/v1' + api.url_prefix)`, and the path of a namespace
+    ...each(blueprints.flatMap((one) => [`${one}.url_prefix`, `${one}.path`]).join(' '), (self: Value) => {
       const router = routerIn(self)
       return router && { is: 'text', text: router.prefix }
     }),

@@ -97,7 +97,7 @@ export class Walk extends Way {
 
   obey({ does, by }: Guard, next: Thing): Thing {
     this.foreign ??= by
-    if (does === 'asks') {
+    if (does === 'asks' && !this.incomplete) {
       this.miss()
       this.isShown ||= !by
       throw new End('refused', '401')
@@ -128,7 +128,7 @@ export class Walk extends Way {
 
   #enter(to: Of<'function'>, args: Given, self?: Thing): Thing {
     if (this.#running.length > deepest) return unknown
-    const { code } = to
+    const code = this.#members.overload(to, to.self ?? self, args.length)
     // What stands behind a method of an interface is mostly not known.
     if (code.body.length === 0 && code.returns && !isNothing(code.returns)) {
       const isShown = args.some((one) => this.isRequest(one))
@@ -476,8 +476,12 @@ export class Walk extends Way {
               to.items.map((one) => (one.is === 'name' ? one.name : '')),
             )
       to.items.forEach((one, index) => void this.assign(one, items?.[index] ?? itemOf(value, index), names))
-    } else if (to.is === 'member') this.#members.put(this.evaluate(to.of, names), to.name, value)
-    else if (to.is === 'item') {
+    } else if (to.is === 'member') {
+      const owner = this.evaluate(to.of, names)
+      // `context.user = null`, since no session was found
+      const lacks = this.isForWho && this.isRequest(owner) && value.is === 'plain' && !value.value
+      this.#members.put(owner, to.name, lacks ? { ...value, isMissed: true } : value)
+    } else if (to.is === 'item') {
       const at = this.evaluate(to.at, names)
       if (at.is === 'plain') this.#members.put(this.evaluate(to.of, names), String(at.value), value)
     }
