@@ -994,7 +994,7 @@ urlpatterns = [path("reset", Reset.as_view()), path("alerts", Alerts.as_view())]
 })
 
 // Whoever asks in a large program may stand where we don't look.
-test('a large program where people sign in is open only where it says so', async () => {
+test('in a large program where people sign in, nothing is public without evidence', async () => {
   const root = mkdtempSync(join(tmpdir(), 'scan-'))
   const guard = `const user = await requireUser(request)\n`
   const file = (does: 'action' | 'loader', own = '') =>
@@ -1011,7 +1011,7 @@ test('a large program where people sign in is open only where it says so', async
   const { project } = await scanProject(root, () => {})
   const isOpen = ({ security, gaps }: ScanOperation) => !security && !gaps.includes('auth-unknown')
   expect(project.operations).toHaveLength(43)
-  expect(project.operations.filter(isOpen).map((one) => one.path)).toEqual(['/login'])
+  expect(project.operations.filter(isOpen).map((one) => one.path)).toEqual([])
 })
 
 test('a long table of routes is read where its file knows nothing of the framework', async () => {
