@@ -31,3 +31,11 @@ test('what is known of a text under edit is what reading it would tell', () => {
     expect(editText(after, back)).toBe(before)
   }
 })
+
+test('of what was typed last a part can go, and all of it', () => {
+  const before = 'a: 1'
+  const typed = editText(before, { start: 4, end: 4, inserted: '23' })
+  expect(typed).toBe('a: 123')
+  expect(editText(typed, { start: 4, end: 5, inserted: '' })).toBe('a: 13')
+  expect(editText(typed, { start: 4, end: 6, inserted: '' })).toBe(before)
+})

@@ -528,7 +528,11 @@ test('a text that is older than what was heard of its file meanwhile is fetched 
 test('files that are opened come to the front, the others say why not; edits of an open one stay', async () => {
   const { host, state, document } = await started([{}, { id: 'b', path: '/b.yaml', name: 'b.yaml' }])
   expect([await state().open(), state().error]).toEqual([false, expect.stringContaining('No window')])
-  state().update('pets', 'typed')
+  // An editor still holds it.
+  const release = holdEdit(() => {
+    release()
+    state().update('pets', 'typed')
+  })
   const opened = [
     { ...pets, id: 'new', path: '/new.yaml', name: 'new.yaml', value: 'new' },
     { ...pets, value: 'theirs', hash: 'h9' },

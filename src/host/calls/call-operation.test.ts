@@ -162,7 +162,8 @@ test('HTTP: a stand-in for a file goes out as a file, and a path of the user’s
     'application/pdf',
     expect.stringMatching(/^%PDF/),
   ])
-  const secret = await sent({ avatar: { __file: import.meta.filename } })
+  const own = import.meta.filename
+  const secret = await sent({ avatar: { __file: own, path: own, mediaType: 'text/plain' } })
   expect(secret.body).toContain('{"__file":')
 })
 

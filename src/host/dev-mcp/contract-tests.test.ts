@@ -39,3 +39,22 @@ test('what a contract test has made goes again, also when its time was over befo
   expect(told).toMatchObject({ passed: 1, failed: 1, stopped: expect.any(String) })
   expect(heard).toEqual(['POST /pets', 'GET /pets/7', 'DELETE /pets/7'])
 })
+
+test('an agent that tests more than there is room for is told where to go on', async () => {
+  const url = await serve((_, response) => response.end())
+  const paths = Object.fromEntries(
+    Array.from({ length: 55 }, (_, index) => [
+      `/p${index}`,
+      { get: { responses: { 200: { description: '' } } } },
+    ]),
+  )
+  const call = await agentTools(
+    engine,
+    written({ openapi: '3.1.0', info: { title: '', version: '1' }, paths }),
+    url,
+  )
+  const first = JSON.parse(await call('run_contract_tests'))
+  expect(first).toMatchObject({ total: 55, passed: 50, next: 50 })
+  const last = JSON.parse(await call('run_contract_tests', { from: first.next }))
+  expect([last.passed, last.next]).toEqual([5, undefined])
+})

@@ -194,7 +194,10 @@ function statement(node: Syntax): Statement[] {
       return inner?.type === 'switch_expression' ? statement(inner) : [{ is: 'do', value: expression(inner) }]
     }
     case 'explicit_constructor_invocation': {
-      const to = expression(node.get('constructor'))
+      const own = expression(node.get('constructor'))
+      // `this(name, 0)`: another constructor of the same class
+      const isThis = own.is === 'name' && own.name === 'this'
+      const to: Expression = isThis ? { is: 'member', of: own, name: 'constructor' } : own
       return [
         { is: 'do', value: { is: 'call', to, args: argumentsOf(node.get('arguments')), line: node.line } },
       ]

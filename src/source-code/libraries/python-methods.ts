@@ -46,12 +46,17 @@ function methodOf({ tracer, module }: Call, owner: Value, name: string): Value {
 
 /** An attribute that was never set on a function is missing. */
 const isMissing = (owner: Value, found: Value) =>
-  !isKnown(found) || (owner.is === 'function' && found.is === 'outside' && found.self === owner)
+  !isKnown(found) || (owner.is === 'function' && isUnsaid(owner, found))
+
+const isUnsaid = (owner: Value, found: Value) => found.is === 'outside' && found.self === owner
 
 const attribute: Native = (call) => {
   const [owner = unknown, said, usual] = call.args
   const name = textOf(said)
   const found = name ? methodOf(call, owner, name) : unknown
+  // `getattr(app, 'PluginMeta', None)`: a class within a class is the program's own, and some have none.
+  if (name && usual && /^[A-Z][a-z]/.test(name) && owner.is === 'object' && isUnsaid(owner, found))
+    return { ...usual, isSure: true } as Value
   if (!name || !isMissing(owner, found)) return found
   if (usual?.is !== 'constant' || usual.value !== null) return usual ?? found
   if (owner.is === 'function') return { ...usual, isSure: true }

@@ -493,9 +493,8 @@ export const pythonLibrary: Knowledge = {
     },
     ...each('bool', becomes(boolean)),
     // Types are values here: `response_model=list[User]`.
-    ...each('list[] List[] typing.List[] set[] Sequence[] typing.Sequence[] fastapi_pagination.Page[]', (({
-      args,
-    }) => list(args.map(basic), true)) as Native),
+    ...each('list[] List[] typing.List[] set[] Sequence[] typing.Sequence[]', (({ args }) =>
+      list(args.map(basic), true)) as Native),
     ...each(
       'Optional[] typing.Optional[] Annotated[] typing.Annotated[] RootModel[] pydantic.RootModel[]',
       (({ args }) => basic(itemsOf(args[0])[0] ?? args[0])) as Native,

@@ -325,7 +325,7 @@ export const builtins: Knowledge = {
     ),
     // Requests hand out their parts by name.
     ...methodsOf(['input'], {
-      ...each('get getFirst getString', ({ self, args, named, module }) => {
+      ...each('get getFirst getOrDefault getString', ({ self, args, named, module }) => {
         const one = oneOf(self)
         const name = textOf(args[0])
         if (one.is !== 'input' || name === undefined) return unknown

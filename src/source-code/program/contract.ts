@@ -48,6 +48,12 @@ export interface Guard {
   takesGuests?: boolean
 }
 
+/** The name of a route, and those of the lists that it stands in. */
+export interface Called {
+  name?: string | undefined
+  spaces: readonly string[]
+}
+
 const isText = (value: Value | undefined) =>
   value?.is === 'text' || (value?.is === 'shaped' && value.schema.type === 'string')
 
@@ -168,7 +174,7 @@ export class Contract {
   }
 
   /** The address as middleware sees it: whole, and relative to where the middleware is mounted. */
-  seen: { whole: string; below: string } | undefined
+  seen: { whole: string; below: string; called?: Called | undefined } | undefined
   /** Middleware read it: some lets a few addresses pass. */
   isSeen = false
 

@@ -744,6 +744,7 @@ export class Expressions {
           if (!isLeftOut) made.members.set(name, member)
         }
         if (other.open) made.open = true
+        if (other.each) made.each ??= other.each
         if (other.like || other.type) made.like = [...(made.like ?? []), other]
       } else if (other.is === 'instance' || other.is === 'shaped' || other.is === 'input') {
         made.like = [...(made.like ?? []), other]

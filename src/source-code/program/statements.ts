@@ -13,7 +13,7 @@ import {
 } from '../code'
 import { askedBeside } from './asked-beside'
 import { entriesOf } from './builtins'
-import { byStatus } from './by-status'
+import { byStatus, noteStatus } from './by-status'
 import { isCaught } from './caught'
 import { fill, filledIf } from './filled'
 import type { Following, Frame } from './following'
@@ -455,9 +455,12 @@ export class Statements {
       case 'do':
         this.tracer.evaluate(one.value, scope)
         return false
-      case 'return':
-        frame.returned.push(this.#returned(one.value, scope, frame))
+      case 'return': {
+        const value = this.#returned(one.value, scope, frame)
+        if (scope.module.language === 'javascript') noteStatus(value, this.tracer.contract)
+        frame.returned.push(value)
         return true
+      }
       case 'give':
         frame.given.push(this.tracer.evaluate(one.value, scope))
         return false
@@ -891,8 +894,12 @@ export class Statements {
         this.#replace(to.of, this.#rowWith(owner, name, value, scope), scope)
     } else if (owner.is === 'type' && name) owner.statics.set(name, value)
     else if (owner.is === 'module' && name) owner.modules[0]?.scope.names.set(name, value)
-    else if (owner.is === 'list' && to.is === 'item') owner.items.push(value)
-    else if (name && /^(?:outside|function|list)$/.test(owner.is)) {
+    else if (owner.is === 'list' && to.is === 'item') {
+      // `guards := make([]Guard, len(all))` has nothing in it that says what it does.
+      const isPlace = (one: Value) => one.is === 'instance' || (one.is === 'outside' && !one.args)
+      if (value.is === 'function' && owner.open && owner.items.every(isPlace)) owner.items.length = 0
+      owner.items.push(value)
+    } else if (name && /^(?:outside|function|list)$/.test(owner.is)) {
       if (owner.is === 'outside') {
         const call = { ...this.tracer.callOf([value], scope.module), self: owner }
         this.tracer.native(`${owner.path}.${name}=`, call)

@@ -344,7 +344,13 @@ export const isNothing = (value: Value | undefined): boolean =>
 
 /** `return nil, err`, `return "", err`: a function that puts a program together has many of these. */
 const isFailure = ({ items }: Located<'list'>) =>
-  items.length > 1 && (isNothing(items[0]) || (isEmptyText(items[0]) && isError(items.at(-1))))
+  items.length > 1 &&
+  !isStatus(items[1]) &&
+  (isNothing(items[0]) || (isEmptyText(items[0]) && isError(items.at(-1))))
+/** `return '', 204`, `return '', HTTPStatus.NO_CONTENT` */
+const isStatus = (value: Value | undefined) =>
+  (value?.is === 'constant' && Number(value.value) >= 100) ||
+  (value?.is === 'outside' && /\bHTTPStatus\.\w+$/.test(value.path))
 const isEmptyText = (value: Value | undefined) => value?.is === 'text' && value.text === ''
 const isError = (value: Value | undefined) => !isNothing(value) && value?.is !== 'text'
 

@@ -122,7 +122,7 @@ function fieldsOfBean(owner: TypeCode, { hasAllFields }: Habits): readonly Field
     const { returns, marks } = getter.method
     told.add(getter.method)
     // `@JsonIgnore` above a getter ends there where the field or its setter is named for JSON.
-    if (markOf(getter.method, 'JsonIgnore')) {
+    if (markOf(getter.method, 'JsonIgnore', 'XmlTransient')) {
       if (markOf(field, 'JsonProperty')) return field
       const isTaken = owner.methods.some(
         (one) => sameName(one.name, `set${field.name}`) && markOf(one, 'JsonProperty', 'JsonSetter'),

@@ -67,6 +67,9 @@ export function javaLimits(field: Field): JsonObject {
   }
 }
 
+/** JAX-RS mostly has Jackson heed the annotations for XML, too. */
+const hiding = ['JsonIgnore', 'JsonBackReference', 'XmlTransient']
+
 const needing = ['NotNull', 'NotBlank', 'NotEmpty']
 
 /** `@NotNull(groups = Update.class)`; Lombok's `@NonNull` holds in any case. */
@@ -158,7 +161,7 @@ export const javaTypes: TypeRules = {
   chosen: chosenOfBean,
   kinds: kindsOfBean,
   property(field, owner) {
-    if (field.fixed || field.hidden || markOf(field, 'JsonIgnore', 'JsonBackReference')) return undefined
+    if (field.fixed || field.hidden || markOf(field, ...hiding)) return undefined
     const ignored = namesIgnored(owner).includes(field.name)
       ? markOf(owner, 'JsonIgnoreProperties')
       : undefined

@@ -31,3 +31,18 @@ test.each([
     expected,
   )
 })
+
+test('a header that goes out by itself stays away when its user has emptied it', async () => {
+  let names: string[] = []
+  vi.mocked(exchange).mockImplementation(async ({ header }) => {
+    names = header.map(({ key }) => key)
+    return undefined as never
+  })
+  await send(
+    { method: 'GET', url: 'http://shop.test/a', header: [{ key: 'user-agent', value: ' ' }] },
+    undefined,
+    { transport: transportFrom({}), maxResponseSize: 10, followRedirects: false, maxRedirects: 0 },
+    new AbortController().signal,
+  )
+  expect(names).toEqual(['Accept', 'Accept-Encoding'])
+})

@@ -13,7 +13,7 @@ const inJava =
 const given = ({ tracer, args: [one], module }: Call): Value =>
   one === undefined
     ? unknown
-    : one.is === 'function' || one.is === 'outside'
+    : one.is === 'function' || (one.is === 'outside' && one.data === undefined)
       ? knownOr(tracer.call(one, [], module), one)
       : one
 
@@ -31,7 +31,22 @@ export const laterValues: Knowledge['calls'] = {
     'any.onItem any.ifNotNull any.ifNull any.onFailure any.invoke any.emitOn any.runSubscriptionOn',
     same,
   ),
-  ...each('any.transform any.transformToUni any.chain', changed),
+  ...each(
+    'any.transform any.transformToUni any.chain any.mapNotNull any.concatMap any.flatMapMany any.flatMapSequential',
+    changed,
+  ),
+  // `Mono.defer(() -> cars.find(id))`
+  ...each(
+    'Mono.defer Mono.deferContextual Mono.fromCallable Mono.fromSupplier Flux.defer CompletableFuture.supplyAsync',
+    inJava(({ tracer, args, module }) => (args[0] ? tracer.call(args[0], [unknown], module) : undefined)),
+  ),
+  // `Mono.usingWhen(file, file -> cars.read(file), File::delete)`
+  ...each(
+    'Mono.using Mono.usingWhen Flux.using Flux.usingWhen',
+    inJava(({ tracer, args: [from, use], module }) =>
+      from && use ? tracer.call(use, [from], module) : undefined,
+    ),
+  ),
   ...each('any.replaceWith any.thenReturn', inJava(given)),
   // `check(order).then(orders.add(order))`
   ...each(
@@ -39,7 +54,7 @@ export const laterValues: Knowledge['calls'] = {
     inJava(({ args }) => args[0]),
   ),
   ...each(
-    'any.doOnEach any.doOnNext any.doOnSuccess any.doOnError any.doOnSubscribe any.doOnTerminate any.doFinally any.subscribeOn any.publishOn any.contextWrite any.onErrorMap any.checkpoint',
+    'any.doOnEach any.doOnNext any.doOnSuccess any.doOnError any.doOnSubscribe any.doOnTerminate any.doFinally any.subscribeOn any.publishOn any.contextWrite any.onErrorMap any.checkpoint any.retry any.retryWhen any.cache any.delayUntil any.timeout',
     same,
   ),
   ...each(

@@ -17,6 +17,8 @@ interface Sight {
   name: string
   /** Where only a part of it may be missing: the names by which code asks for that. */
   getters?: readonly string[] | undefined
+  /** Variables that hold it. */
+  aliases: ReadonlySet<string>
   /** Other parameters of which the value is known: `validateLength(name, 1, 50, true)` */
   known: ReadonlyMap<string, boolean>
   depth: number
@@ -28,7 +30,8 @@ const isNull = (one: Expression) => one.is === 'constant' && one.value === null
 const isNamed = (one: Expression | undefined, name: string) => one?.is === 'name' && one.name === name
 
 /** `name`, or `car.getName()` where that is sought */
-function isIt(one: Expression | undefined, { name, getters }: Sight): boolean {
+function isIt(one: Expression | undefined, { name, getters, aliases }: Sight): boolean {
+  if (one?.is === 'name' && aliases.has(one.name)) return true
   if (!getters) return isNamed(one, name)
   const asked = one?.is === 'call' && one.args.length === 0 ? one.to : one
   return asked?.is === 'member' && isNamed(asked.of, name) && getters.includes(asked.name)
@@ -119,6 +122,7 @@ function outcomeOfCall(call: Expression | undefined, sight: Sight): Outcome | un
     name: parameter.name,
     getters: at < 0 ? sight.getters : undefined,
     known: new Map(known),
+    aliases: new Set(),
     depth: sight.depth + 1,
   }
   return outcomeOf(found.code.body, inner)
@@ -163,7 +167,8 @@ function stumbles(one: Expression | undefined, sight: Sight): boolean {
   }
 }
 
-function outcomeOf(body: readonly Statement[], sight: Sight): Outcome {
+function outcomeOf(body: readonly Statement[], around: Sight): Outcome {
+  let sight = around
   for (const [index, one] of body.entries()) {
     const next = body[index + 1]
     const isCaught = next?.is === 'block' && next.catches !== undefined
@@ -171,6 +176,9 @@ function outcomeOf(body: readonly Statement[], sight: Sight): Outcome {
     // What is caught there may be answered in another way.
     if (found === 'throws' && isCaught) return outcomeOf(next.body, sight)
     if (found !== 'goes on') return found
+    // `String name = car.getName();`
+    if (one.is === 'let' && typeof one.to === 'string' && isIt(one.value, sight))
+      sight = { ...sight, aliases: new Set([...sight.aliases, one.to]) }
   }
   return 'goes on'
 }
@@ -246,7 +254,7 @@ const hasDefault = ({ marks, type }: Pick<Parameter, 'marks' | 'type'>): boolean
 function sightOf(tracer: Tracing, { scope, self }: Located<'function'>, name: string): Sight {
   const meaning = self?.is === 'instance' ? tracer.meanings.of(self.typed) : undefined
   const own = meaning?.is === 'defined' ? meaning.code.methods : []
-  return { tracer, module: scope.module, own, self, name, known: new Map(), depth: 0 }
+  return { tracer, module: scope.module, own, self, name, known: new Map(), aliases: new Set(), depth: 0 }
 }
 
 const refuses = (method: Located<'function'>, sight: Sight): boolean =>

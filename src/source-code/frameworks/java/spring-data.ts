@@ -70,9 +70,10 @@ function addRepository(
   makeRouter: () => Router,
   secure: (reading: Reading) => void,
 ): void {
-  if (type.sort !== 'interface') return
-  const entity = storedIn(tracer, type, module)
   const marks = new Marks(tracer, module, type)
+  // Others build on that one.
+  if (type.sort !== 'interface' || marks.find(type, 'NoRepositoryBean')) return
+  const entity = storedIn(tracer, type, module)
   const strategy = settingNamed(tracer.program, 'spring.data.rest.detection-strategy', module.path)
   const mark = marks.find(type, 'RepositoryRestResource')
   if (entity?.is !== 'named' || isHidden(marks, type) || (!mark && /annotated/i.test(strategy ?? ''))) return

@@ -1,5 +1,7 @@
 import type { TypeCode } from '../../code'
+import type { Contract } from '../../program/contract'
 import { type Call, type Knowledge, methodsOf, type Native, type Tracing } from '../../program/natives'
+import { Noted } from '../../program/once'
 import {
   allOf,
   type Module,
@@ -17,6 +19,8 @@ import { braces } from '../path-styles'
 import { type Reading, Router, Routers, routerValue, routerWith } from '../routes'
 import { statusOf } from '../status'
 import { type Built, built, builtIn } from './controllers'
+import { annotated } from './filter-outcomes'
+import { noteSecurity } from './spring-security'
 
 // Spring without controllers: `route().GET("/users/{id}", handler::show).nest(path("/admin"), …).build()`.
 
@@ -41,8 +45,11 @@ const predicate =
       data: { path: pathIn(args[0]), ...(method && { method }) } satisfies Predicate,
     })
 
+/** Whose query was handed out as a whole. */
+const handedQuery = new Noted<Contract>()
+
 function read(reading: Reading): void {
-  const { contract } = reading
+  const { contract, tracer } = reading
   followHandlers(
     reading,
     () => [outside('ServerRequest')],
@@ -55,6 +62,11 @@ function read(reading: Reading): void {
       })
     },
   )
+  // Code that wasn't followed asks for its parts.
+  if (handedQuery.in(tracer) === contract && contract.query.members.size === 0)
+    contract.gaps.add('query-unknown')
+  annotated.set(tracer, { method: [], type: [] })
+  noteSecurity(reading)
 }
 
 /** `accept(APPLICATION_JSON)` says nothing of the address. */
@@ -170,6 +182,13 @@ export const springRoutes: Knowledge['calls'] = {
       return tracer.instance(input.typed)
     }) as Native),
   }),
+  // `request.exchange().getRequest().getQueryParams()` is read by names, mostly elsewhere.
+  'ServerRequest.exchange': () => outside('ServerWebExchange'),
+  'ServerWebExchange.getRequest': () => outside('ServerHttpRequest'),
+  ...each('ServerRequest.queryParams ServerHttpRequest.getQueryParams', (({ tracer }) => {
+    handedQuery.set(tracer, tracer.contract)
+    return { is: 'input', input: tracer.contract.query }
+  }) as Native),
   // What of them is read, functions do that get the whole form.
   ...each('ServerRequest.multipartData ServerRequest.formData', (({ tracer: { contract } }) => {
     const input = contract.bodyAs('multipart/form-data')

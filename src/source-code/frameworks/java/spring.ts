@@ -135,7 +135,9 @@ function readAll(tracer: Tracing, modules: readonly Module[]): void {
       const isDelegate = promised !== undefined && /ApiDelegate"/.test(JSON.stringify(code.bases))
       const isApi = isDelegate || marks.find(type, 'RestController') !== undefined
       const before = isDelegate ? joinPaths(start(module), promised.base) : start(module)
-      if (isApi || marks.find(type, 'Controller')) readController(tracer, module, marks, type, isApi, before)
+      // `@AdminController`: a handler mapping of the program looks for a mark of its own.
+      const isOne = isApi || type.marks.some(({ name }) => /Controller$/.test(name))
+      if (isOne) readController(tracer, module, marks, type, isApi, before)
     }
   }
 }

@@ -43,6 +43,7 @@ import { signInBy, signInIn } from '../../sign-in/sign-ins'
 import { sourceOf } from '../handler-code'
 import { statusNamed } from '../status'
 import { foreignBases } from './django-classes'
+import { resolved } from './django-names'
 import { type Scheme, schemeOf } from './fastapi-schemes'
 import { foreignDecorator, ofVisitor } from './foreign-decorators'
 import {
@@ -272,6 +273,7 @@ function requestOf(way: Way): Of<'object'> {
   }
   const request: Of<'object'> = objectOf({}, (name) => {
     if (/^(?:path|path_info)$/.test(name)) return address()
+    if (name === 'resolver_match') return matchOf(way)
     if (name === 'url') return objectOf({ path: address() }, () => unknown)
     if (name === 'type') return plain('http')
     if (name === 'method') return plain(way.tracer.contract.method)
@@ -284,12 +286,19 @@ function requestOf(way: Way): Of<'object'> {
   return request
 }
 
+function matchOf(way: Way): Thing {
+  way.seeRoute()
+  return resolved(way.tracer.contract)
+}
+
 /** `AnonymousUser()`: what is asked of it is nothing. */
 const visitorOf = (way: Way): Of<'object'> =>
-  objectOf({ is_anonymous: decided(true) }, (name) =>
-    saysAnonymous.test(name) ? decided(true) : way.look('session', name),
-  )
-const isVisitor = (one: Thing | undefined): boolean => one?.is === 'object' && one.members.has('is_anonymous')
+  objectOf({ [visitorSign]: plain(true) }, (name) => {
+    const found = way.look('session', name)
+    return saysAnonymous.test(name) ? decided(true) : found
+  })
+const visitorSign = '__visitor__'
+const isVisitor = (one: Thing | undefined): boolean => one?.is === 'object' && one.members.has(visitorSign)
 
 /** The view that middleware of Django is told of, with what the program has written on it: `view.is_open = True`. */
 export const viewWith =
@@ -436,6 +445,8 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
     case 'reverse_lazy':
     case 'partial':
       return first
+    case 'resolve':
+      return path.startsWith('django.urls.') ? matchOf(way) : undefined
     // No more stands before the addresses of most installations.
     case 'get_script_prefix':
       return plain('/')

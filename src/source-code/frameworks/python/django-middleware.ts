@@ -19,6 +19,7 @@ import type { Reading } from '../routes'
 import { type Fact, guardOf, viewWith } from './anonymous'
 import { classNamed } from './django-authentication'
 import { marksAbove, methodNamed, type View } from './django-classes'
+import { showName } from './django-names'
 import { settingNamed } from './django-settings'
 import { ofVisitor } from './foreign-decorators'
 
@@ -52,6 +53,7 @@ export function beforeView(reading: Reading, answering: Answering): 'passes' | '
     .map((one) => itemsOf(one))
     .toSorted((one, other) => other.length - one.length)
   showAddress(reading, path)
+  showName(contract, reading.route)
   const guards = listed.flatMap((value): Guard[] => {
     const one = oneOf(classNamed(tracer, value, module))
     const name = plainTextOf(one) ?? ''

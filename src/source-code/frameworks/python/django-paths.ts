@@ -7,11 +7,14 @@ import {
   membersOf,
   type Outside,
   oneOf,
+  plainTextOf,
   type Value,
 } from '../../program/values'
 import { type Router, Routers, routerIn } from '../routes'
+import { naming } from './django-names'
 import { placeControllers } from './django-ninja'
 import { verbs } from './django-ready'
+import { isInSettings } from './django-settings'
 import { after, included, type Listed, style, viewSetsOf } from './django-urls'
 import { addView, addViewSets } from './django-views'
 
@@ -22,9 +25,14 @@ export function readAll(tracer: Tracing, modules: readonly Module[]): void {
   const router = Routers.of(tracer).make(style, true)
   const lists = modules.flatMap((module) => {
     const paths = module.scope.names.get('urlpatterns')
-    return paths && !included(tracer).has(module) ? [{ paths, all: partsOf(paths) }] : []
+    return paths && !included(tracer).has(module) ? [{ module, paths, all: partsOf(paths) }] : []
   })
-  for (const { paths, all } of lists) {
+  const roots = lists.filter(({ module }) => isInSettings(tracer, module))
+  for (const one of lists) {
+    const { paths, all } = one
+    // A test project puts the same parts elsewhere.
+    const isOther = !roots.includes(one) && roots.some((root) => [...all].some((part) => root.all.has(part)))
+    if (isOther) continue
     // A list that is part of another is read there, whether that includes it or takes its paths: `[*users, *books]`.
     const isPart = lists.some(
       (other) => other.all.size > all.size && [...all].every((one) => other.all.has(one)),
@@ -71,6 +79,7 @@ function addPaths(
   before: string,
   paths: Value | undefined,
   within: readonly Value[],
+  spaces: readonly string[] = [],
 ): void {
   if (!paths || within.includes(paths)) return
   for (const one of allOf(paths).flatMap(listedIn).flatMap(allOf)) {
@@ -79,15 +88,17 @@ function addPaths(
       const inner = Routers.of(tracer).make(style)
       inner.guard([...membersOf(one).values()].flatMap((part) => [part, ...itemsOf(part)]))
       router.add({ is: 'router', path: before, router: inner })
-      addPaths(tracer, inner, '', list(held), [...within, paths])
+      addPaths(tracer, inner, '', list(held), [...within, paths], spaces)
     }
     if (one.is !== 'outside') continue
     const registered = viewSetsOf(one)
     if (registered) addViewSets(tracer, router, before, registered)
-    else if (one.path === 'django.include')
-      addPaths(tracer, router, before, one.data as Value, [...within, paths])
-    else if (one.path === 'django.path') {
-      const { path, handler, extra, line, module } = one.data as Listed
+    else if (one.path === 'django.include') {
+      const space = plainTextOf(one.args?.[0])
+      const inner = space ? [...spaces, space] : spaces
+      addPaths(tracer, router, before, one.data as Value, [...within, paths], inner)
+    } else if (one.path === 'django.path') {
+      const { path, handler, extra, name, line, module } = one.data as Listed
       const whole = after(before, path)
       const own = [...membersOf(extra)].filter(([name]) => verbs.includes(name.toLowerCase()))
       // `path('users', dispatch, {'GET': get_users, 'POST': (add_user, {'anonymous'})})`
@@ -106,8 +117,11 @@ function addPaths(
         continue
       }
       if (viewSetsOf(inner) || inner.is === 'list') {
-        addPaths(tracer, router, whole, inner, [...within, paths])
-      } else addView(tracer, router, whole, inner, line, module, undefined, extra !== undefined)
+        addPaths(tracer, router, whole, inner, [...within, paths], spaces)
+      } else
+        naming(router, { name, spaces }, () =>
+          addView(tracer, router, whole, inner, line, module, undefined, extra !== undefined),
+        )
     }
   }
 }

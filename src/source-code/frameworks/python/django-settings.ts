@@ -2,6 +2,8 @@ import type { Tracing } from '../../program/natives'
 import { once } from '../../program/once'
 import { isKnown, type Module, type Value } from '../../program/values'
 
+const listsApps = (text: string): boolean => /^INSTALLED_APPS\b/m.test(text)
+
 /** The files that hold settings: first the one that the program says it starts with. */
 const settingsFiles = once(({ program }: Tracing): readonly Module[] => {
   const starts = program.paths.filter((path) => /(?:^|\/)(?:manage|wsgi|asgi)\.py$/.test(path))
@@ -10,8 +12,20 @@ const settingsFiles = once(({ program }: Tracing): readonly Module[] => {
     return name ? [`${name.replaceAll('.', '/')}.py`, `${name.replaceAll('.', '/')}/__init__.py`] : []
   })
   const isSaid = (path: string) => said.some((one) => path === one || path.endsWith(`/${one}`))
-  const files = program.paths
-    .filter((path) => isSaid(path) || /(?:^|\/)settings(?:\/[\w/.]+)?\.py$/.test(path))
+  const named = program.paths.filter(
+    (path) => isSaid(path) || /(?:^|\/)settings(?:\/[\w/.]+)?\.py$/.test(path),
+  )
+  const isFound = named.some((path) => listsApps(program.excerpt(path, 1, Number.POSITIVE_INFINITY)))
+  // `conf/base.py`, where the file that takes it in is written where the program runs
+  const others = isFound
+    ? []
+    : program.paths.filter(
+        (path) =>
+          path.endsWith('.py') &&
+          !named.includes(path) &&
+          listsApps(program.excerpt(path, 1, Number.POSITIVE_INFINITY)),
+      )
+  const files = [...named, ...others]
     .sort((one, other) => Number(isSaid(other)) - Number(isSaid(one)))
     .flatMap((path) => program.module(path) ?? [])
   return files
@@ -35,6 +49,18 @@ function inClasses(tracer: Tracing, module: Module, name: string): Value | undef
     if (isKnown(value) && value.is !== 'outside') return value
   }
   return undefined
+}
+
+/** Whether some settings name a file: `ROOT_URLCONF = 'shop.urls'` */
+export function isInSettings(tracer: Tracing, { path }: Module): boolean {
+  const names = path.replace(/(?:\/__init__)?\.py$/, '').split('/')
+  const text = settingsFiles(tracer).map((one) =>
+    tracer.program.excerpt(one.path, 1, Number.POSITIVE_INFINITY),
+  )
+  return names.some((_, at) => {
+    const name = names.slice(at).join('.')
+    return name.includes('.') && text.some((one) => one.includes(`'${name}'`) || one.includes(`"${name}"`))
+  })
 }
 
 /** What it says of the REST framework. */

@@ -145,7 +145,10 @@ function readRules(
   const rules = list(asked)
   const names = namesIn(rules)
   const permissions = names.join()
-  if (view && basesOf(tracer, view).some((name) => /^(?:Access|UserPassesTest)Mixin$/.test(name)))
+  if (
+    view &&
+    basesOf(tracer, view).some((name) => /^(?:Access|UserPassesTest|PermissionRequired)Mixin$/.test(name))
+  )
     contract.gaps.add('auth-unknown')
   // What is asked here can't be told.
   const isJoined = names.length > 0 && !permissions
@@ -165,8 +168,9 @@ function readRules(
   })
   const isOpen = !permissions || letting.every(Boolean)
   if (isJoined || letting.includes('some')) contract.gaps.add('auth-unknown')
-  // `permission_classes = []` says it, too.
-  const givesNoUser = oneOf(said).is === 'list' && letting.length === 0
+  // `permission_classes = []` says it, too, for a view or for all; so do settings that don't speak of it.
+  const isSilent = isRest && !isToldElsewhere && !said && !usual && speaksOfNone(settingsOf(tracer))
+  const givesNoUser = letting.length === 0 && (isSilent || oneOf(said ?? usual).is === 'list')
   const asking = authenticationOf(tracer, module, code, view)
   const ways = itemsOf(asking)
     .flatMap(allOf)
@@ -176,11 +180,14 @@ function readRules(
   if (isOpen && !isRefused && (meeting.includes(undefined) || (isRest && asking && !isListed(asking))))
     contract.gaps.add('auth-unknown')
   contract.isOpen = isOpen && !isRefused && (letting.length > 0 || givesNoUser)
-  // Without rules of the framework, the view itself may look for a user.
-  if (code && isOpen && !isRest && !contract.gaps.has('auth-unknown')) {
+  if (isOpen && (!isRest || contract.isOpen) && !contract.gaps.has('auth-unknown')) {
     const self = view && { self: thingOf(view) }
-    contract.guards.push(answererOf(tracer, { is: 'function', code, scope: module.scope, ...self }))
-    nameSession(contract, session)
+    const answerer = code && answererOf(tracer, { is: 'function', code, scope: module.scope, ...self })
+    if (!isRest && answerer) {
+      // Without rules of the framework, the view itself may look for a user.
+      contract.guards.push(answerer)
+      nameSession(contract, session)
+    } else if (isRest && (!answerer || answerer.does === 'answers')) contract.guards.push({ does: 'answers' })
   }
   if ((isOpen && !isRefused) || isJoined) return
   const how = namesIn(asking).join()
@@ -198,6 +205,12 @@ function readRules(
     if (own) contract.signedInBy(own)
     else contract.gaps.add('auth-unknown')
   }
+}
+
+/** Settings that are all known: the framework lets everybody in where they don't say otherwise. */
+const speaksOfNone = (settings: Value | undefined): boolean => {
+  const one = oneOf(settings)
+  return one.is === 'object' && !one.open && !one.like
 }
 
 /** `IsGuest & IsReadOnly` are two rules. */
@@ -280,14 +293,22 @@ function authenticationOf(
 /** What decorators of the program's own want, what stands above all of a class, or what that does first. */
 function signInOfView(tracer: Tracing, handler: Value, view: View | undefined): SignIn | undefined {
   // `class Orders(LoginRequiredMixin, ListView)`
-  if (view && basesOf(tracer, view).some((name) => /^(?:Login|Permission)RequiredMixin$/.test(name)))
-    return session
+  const required = view
+    ? basesOf(tracer, view).filter((name) => /^(?:Login|Permission)RequiredMixin$/.test(name))
+    : []
+  if (required.includes('LoginRequiredMixin') || (required.length > 0 && !hasRules(tracer))) return session
   const own = handler.is === 'function' ? signInOfMarks(tracer, handler, session) : undefined
   const first = own ? undefined : view && methodNamed(tracer, view, 'dispatch')
   const guard = first && guardOf(tracer, first)
   const by = guard?.by === ofVisitor ? undefined : guard?.by
   return own ?? (guard?.does === 'asks' ? (by ?? session) : undefined)
 }
+
+/** These rules may let anybody see something: `is_published | is_editor`. */
+const hasRules = (tracer: Tracing): boolean =>
+  allOf(settingNamed(tracer, 'AUTHENTICATION_BACKENDS'))
+    .flatMap(itemsOf)
+    .some((one) => plainTextOf(one)?.startsWith('rules.') === true)
 
 /** Views of Django itself know nothing of the rules for all others, and those that hand out tokens require none. */
 export function isOfFramework(

@@ -42,6 +42,7 @@ export interface Listed {
   handler: Value
   /** What the view is handed beside the request: some get their functions by method. */
   extra?: Value | undefined
+  name?: string | undefined
   line: number
   module: Module
 }
@@ -52,17 +53,21 @@ const listed: Native = ({ args, named, line, module }) =>
       path: pathIn(args[0] ?? named.get('route')),
       handler: args[1] ?? named.get('view') ?? unknown,
       extra: args[2] ?? named.get('kwargs'),
+      name: plainTextOf(args[3] ?? named.get('name')),
       line,
       module,
     } satisfies Listed,
   })
 
 /** The framework gives the names of an application beside its paths: `paths, app_name, namespace = include(…)`. */
-const withNames = (paths: Value = unknown): Value => list([outside('django.include', { data: paths })])
+const withNames = (paths: Value = unknown, space?: Value): Value =>
+  list([outside('django.include', { data: paths, ...(space && { args: [space] }) })])
 
 /** Names another list of paths: by its module, by itself, or with the name of its application. */
-const include: Native = ({ tracer, args, module, line }) => {
+const include: Native = ({ tracer, args, named, module, line }) => {
   const first = oneOf(args[0])
+  // `include((paths, 'shop'))`
+  const space = args[1] ?? named.get('namespace') ?? (first.is === 'list' ? first.items[1] : undefined)
   const one =
     first.is === 'list' && /^(?:text|list|module)$/.test(first.items[0]?.is ?? '') ? first.items[0]! : first
   const name = textOf(one)
@@ -75,17 +80,17 @@ const include: Native = ({ tracer, args, module, line }) => {
   if (other) {
     included(tracer).add(other)
     const paths = tracer.names.exported(other, 'urlpatterns', 'value')
-    return withNames(paths)
+    return withNames(paths, space ?? tracer.names.exported(other, 'app_name', 'value'))
   }
   // `include(djoser.urls)`
-  const said = name ?? (one.is === 'outside' ? one.path : '')
+  const called = name ?? (one.is === 'outside' ? one.path : '')
   const listedAt = (path: string, handler: Value) =>
     outside('django.path', { data: { path, handler, line, module } satisfies Listed })
   const paths = [
-    ...pathsOfPackage(said).map((one) => listedAt(one.path, outside(answering, { data: one }))),
-    ...(said === 'allauth.urls' ? ownProviders(tracer).map((one) => listedAt('', one)) : []),
+    ...pathsOfPackage(called).map((one) => listedAt(one.path, outside(answering, { data: one }))),
+    ...(called === 'allauth.urls' ? ownProviders(tracer).map((one) => listedAt('', one)) : []),
   ]
-  return withNames(paths.length > 0 ? list(paths) : one)
+  return withNames(paths.length > 0 ? list(paths) : one, space)
 }
 
 /** The package looks for `provider_classes` in all applications, and takes in the addresses beside them. */

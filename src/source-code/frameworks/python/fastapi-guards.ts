@@ -120,7 +120,7 @@ function meet(reading: Reading, value: Value, typed?: Typed, of?: Parameter): Fa
   return gives
 }
 
-const isOfFramework = ({ path }: Outside) => /^(?:fastapi|starlette)\b/.test(path)
+const isOfFramework = ({ path }: Outside) => /^(?:fastapi(?:_pagination)?|starlette)\b/.test(path)
 
 /** What a class of handlers, and those above it, are made with. */
 function meetClass(reading: Reading, typed: Typed, depth = 0): void {

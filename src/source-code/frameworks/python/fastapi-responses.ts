@@ -1,8 +1,11 @@
+import { isRecord, type JsonObject, listOf, recordOf } from '../../../base/record'
 import type { Type } from '../../code'
 import type { Call } from '../../program/natives'
 import { partlyKnown } from '../../program/partly-known'
 import { allOf, oneOf, outside, plainTextOf, shaped, unknown, type Value } from '../../program/values'
-import { string } from '../../types/basics'
+import { isAnything, string } from '../../types/basics'
+import { holdsUnknown, isEmpty } from '../../types/left-open'
+import type { Schemas } from '../../types/schemas'
 import type { Reading } from '../routes'
 import { statusOf } from '../status'
 import { type MadeResponse, responseIn } from './responses'
@@ -58,6 +61,23 @@ export function ownMediaType({ tracer, route }: Reading, value: Value): string |
   )
   return said.every((one) => one === said[0]) ? said[0] : undefined
 }
+
+/** `data: Any` of a model, as the handler fills it. */
+export function withGiven(schemas: Schemas, said: JsonObject, value: Value): JsonObject | undefined {
+  const model = schemas.resolved(said)
+  const open = Object.entries(recordOf(model.properties)).filter(([, one]) => holdsAnything(one))
+  if (open.length === 0 || allOf(value).some((one) => responseIn(one))) return undefined
+  const given = recordOf(schemas.resolved(schemas.ofValue(value)).properties)
+  const found = open.flatMap(([name]) => {
+    const one = recordOf(given[name])
+    return name in given && !holdsAnything(one) && !holdsUnknown(one, schemas) ? [[name, one] as const] : []
+  })
+  if (found.length === 0) return undefined
+  return { ...model, properties: { ...recordOf(model.properties), ...Object.fromEntries(found) } }
+}
+
+const holdsAnything = (one: unknown): boolean =>
+  isRecord(one) && (isAnything(one) || isEmpty(one) || listOf(one.anyOf).some(holdsAnything))
 
 /** Other answers that a handler makes itself, beside the one that its model describes. */
 export function replyBeside({ contract }: Reading, value: Value, status: string): void {

@@ -37,7 +37,15 @@ import { type Reading, type Router, Routers, routerIn, routerValue, routerWith }
 import { statusOf } from '../status'
 import { askedBy, calledOf, dependedOn, parametersOf, scopeOf, sourceOf } from './fastapi-dependencies'
 import { aliasOf, noteGuards } from './fastapi-guards'
-import { ownMediaType, replyBeside, replyWith, responseClass, usualResponse } from './fastapi-responses'
+import { askForPage, pageIn, paginationCalls } from './fastapi-pagination'
+import {
+  ownMediaType,
+  replyBeside,
+  replyWith,
+  responseClass,
+  usualResponse,
+  withGiven,
+} from './fastapi-responses'
 import { schemeCalls } from './fastapi-schemes'
 import { accountKnowledge } from './fastapi-users'
 import { listedMiddleware, middleware } from './middleware'
@@ -184,6 +192,7 @@ export function read(reading: Reading, named: Named): void {
     !/Response$/.test(returns.is === 'named' ? returns.name : '') &&
     !saysSomeObject(schemasOf(tracer).ofType(typedIn(scope, returns)))
   const given = named.get('response_model')
+  askForPage(contract, pageIn(tracer, given, returns && typedIn(scope, returns)))
   // `dict` lets pass whatever the code gives.
   const isAny = given?.is === 'outside' && /^[dD]ict$/.test(given.path)
   const model = isAny || (given && saysSomeObject(schemasOf(tracer).ofValue(given))) ? undefined : given
@@ -193,11 +202,10 @@ export function read(reading: Reading, named: Named): void {
   else if (responses) replyWith(reading, responses, value, named, returns)
   else if ((model && !isNone) || isSaid) {
     const mediaType = ownMediaType(reading, value)
-    const said =
-      model && !isNone
-        ? { schema: schemasOf(reading.tracer).ofValue(model) }
-        : { typed: typedIn(scope, returns!) }
-    contract.reply({ status, ...said, ...(mediaType && { mediaType }) })
+    const schemas = schemasOf(tracer)
+    const told = model && !isNone ? { schema: schemas.ofValue(model) } : { typed: typedIn(scope, returns!) }
+    const closed = withGiven(schemas, told.schema ?? schemas.ofType(told.typed), value)
+    contract.reply({ status, ...(closed ? { schema: closed } : told), ...(mediaType && { mediaType }) })
     replyBeside(reading, value, status)
   }
   // `-> None` is written as that.
@@ -381,8 +389,10 @@ function isModel(
 /** What a handler depends on takes parts of the request, too. */
 function depend(reading: Reading, value: Value, typed?: Typed, of?: Parameter): Value {
   const on = dependedOn(reading, value, typed, of)
-  if (on.is === 'outside')
+  if (on.is === 'outside') {
+    askForPage(reading.contract, on.path)
     return /\bOAuth2PasswordRequestForm(?:Strict)?$/.test(on.path) ? signInForm(reading.contract) : unknown
+  }
   if (on.is === 'type') {
     const maker = on.code.methods.find(({ name }) => name === '__init__')
     if (!maker && takeModel(reading, on)) return instanceOf(on)
@@ -440,6 +450,7 @@ export const fastapi: Framework = {
   calls: {
     ...starletteResponses.calls,
     ...starletteRequests.calls,
+    ...paginationCalls,
     ...each('fastapi.FastAPI fastapi.applications.FastAPI', make(true)),
     ...each(
       'fastapi.APIRouter fastapi.routing.APIRouter fastapi_utils.inferring_router.InferringRouter',

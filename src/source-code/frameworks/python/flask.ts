@@ -592,8 +592,8 @@ export const flask: Framework = {
   members: {
     ...configMembers,
     ...formKnowledge.members,
-    // `app.register_blueprint(api, url_prefix='/v1' + api.url_prefix)`
-    ...each(blueprints.map((one) => `${one}.url_prefix`).join(' '), (self: Value) => {
+    // `app.register_blueprint(api, url_prefix='/v1' + api.url_prefix)`, and the path of a namespace
+    ...each(blueprints.flatMap((one) => [`${one}.url_prefix`, `${one}.path`]).join(' '), (self: Value) => {
       const router = routerIn(self)
       return router && { is: 'text', text: router.prefix }
     }),
