@@ -7,7 +7,6 @@ import { errorOf } from '../../sign-in/anonymous/foreign'
 import { judgeHandler } from '../../sign-in/anonymous/judge'
 import { endWith, responseWith, statusIn } from '../../sign-in/anonymous/responses'
 import {
-  isMissing,
   native,
   type Of,
   objectOf,
