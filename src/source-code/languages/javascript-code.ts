@@ -270,6 +270,11 @@ function withStart(node: Syntax, change: (template: Syntax) => Expression): Expr
 export function expression(node: Syntax | undefined): Expression {
   if (!node) return nothing
   switch (node.type) {
+    case 'jsx_element':
+    case 'jsx_self_closing_element':
+    case 'jsx_fragment':
+      // A server that gives it back answers with a page.
+      return { is: 'text', value: '<html>' }
     case 'string':
     case 'number':
     case 'true':

@@ -401,8 +401,13 @@ export const drizzleLibrary: Knowledge = {
     ...methodsOf(['list'], {
       ...each('leftJoin fullJoin', joins(true)),
       ...each('innerJoin rightJoin crossJoin', joins(false)),
-      ...each('where orderBy groupBy having offset $dynamic execute for as', ({ self }: Call) => self),
+      ...each(
+        'where orderBy groupBy having offset $dynamic prepare execute for as',
+        ({ self }: Call) => self,
+      ),
     }),
+    // `find: db.query.users.findFirst().prepare()`, and later `statements.find.execute({ id })`
+    ...each('shaped.prepare shaped.execute', ({ self }: Call) => self),
     [`${table}.findFirst`]: queried(false),
     [`${table}.findMany`]: queried(true),
   },

@@ -1,3 +1,4 @@
+import type { Contract } from './contract'
 import { eitherOf, membersOf, type Value } from './values'
 
 const statusIn = (one: Value): number | undefined => {
@@ -17,3 +18,12 @@ export function byStatus(value: Value): Value[] {
   }
   return [...groups.values()].map(eitherOf)
 }
+
+const statuses = new WeakMap<Value, string>()
+
+/** `reply.code(404); return { error }`: what is given back goes with the status that was set before. */
+export function noteStatus(value: Value, { status, isAnswering }: Contract): void {
+  if (status !== undefined && isAnswering && /^(?:object|list|text)$/.test(value.is))
+    statuses.set(value, status)
+}
+export const statusWith = (value: Value): string | undefined => statuses.get(value)

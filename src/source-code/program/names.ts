@@ -6,6 +6,7 @@ import { valueOfData } from './data'
 import { isInReach } from './links/csharp'
 import { goFiles, goFolder } from './links/go'
 import { ScriptPaths } from './links/javascript'
+import { nuxtFolder } from './links/nuxt'
 import { folderOf, joined } from './links/paths'
 import { pythonModule } from './links/python'
 import { declaredModule, otherCrate, rustModule } from './links/rust'
@@ -549,15 +550,25 @@ export class Names {
         return found && { is: 'module', modules: [found] }
       }
       case 'javascript':
-        return kind === 'type'
-          ? this.program
-              .defining('javascript', `global ${name}`)
-              .map(({ types }) => types.get(name))
-              .find(Boolean)
-          : undefined
+        return (
+          (kind === 'type'
+            ? this.program
+                .defining('javascript', `global ${name}`)
+                .map(({ types }) => types.get(name))
+                .find(Boolean)
+            : undefined) ?? this.#shared(module, name, kind)
+        )
       default:
         return undefined
     }
+  }
+
+  /** What the files of a server of Nuxt get without an import. */
+  #shared(module: Module, name: string, kind: Kind): Value | undefined {
+    const files = this.program.defining('javascript', `shared ${name}`).filter((one) => one !== module)
+    const home = files.length > 0 ? nuxtFolder(this.program, module.path) : undefined
+    const own = files.find(({ path }) => home !== undefined && nuxtFolder(this.program, path) === home)
+    return own && this.exported(own, name, kind)
   }
 
   /** A function of PHP that stands outside of any class, whichever file that is. */

@@ -6,6 +6,7 @@ import { type LanguageId, languageOf } from '../languages/languages'
 import { RustMacros } from '../languages/rust-macros'
 import { readCode } from '../read-source'
 import { crateOf } from './links/crates'
+import { exportedNames, isShared } from './links/nuxt'
 import { folderOf, foldersAbove } from './links/paths'
 import { foldersAdded } from './links/python-folders'
 import type { Located, Module } from './values'
@@ -115,6 +116,8 @@ export class Program {
       this.#note(`${language} ${name ?? other}`, path)
     for (const [, name = ''] of language === 'javascript' ? globalTypes(path, source) : [])
       this.#note(`javascript global ${name}`, path)
+    for (const [, name] of language === 'javascript' && isShared(path) ? source.matchAll(exportedNames) : [])
+      this.#note(`javascript shared ${name}`, path)
     // Functions outside of any class can be called from all files.
     if (language === 'php') {
       for (const [, name] of source.matchAll(/^[ \t]*function\s+(\w+)/gm)) this.#note(`php ${name}()`, path)

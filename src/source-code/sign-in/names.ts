@@ -20,7 +20,7 @@ export const signsInThere = /\/(?:log|sign)[-_]?(?:in|up)\/?$/i
 
 /** Tokens and cookies that don't identify a user. */
 export const isForOthers =
-  /[cx]srf|refresh|idempotency|\bstate_|_state\b|oauth_?state|pkce|nonce|user-?agent|theme|locale|lang(?:uage)?\b|time_?zone|consent|captcha|turnstile/i
+  /[cx]srf|refresh|idempotency|\bstate_|_state\b|oauth_?(?:state|nonce|verifier)|code_?verifier|pkce|nonce|user-?agent|theme|locale|lang(?:uage)?\b|time_?zone|consent|captcha|turnstile/i
 
 /** `NoLogin` marks routes for anonymous requests. */
 export const meansAnonymous = /(?:^|\W)(?:no|not|un|non)_?(?:log_?in|logged|auth|signed|account)/i

@@ -15,12 +15,14 @@ import {
 } from '../../program/values'
 import { each } from '../../types/basics'
 import { answerWith } from '../answered-value'
-import { followHandlers } from '../follow-handlers'
 import type { Framework } from '../framework'
 import { colons } from '../path-styles'
 import { keepPromises } from '../replies'
 import { type Reading, Router, Routers, routerValue, routerWith } from '../routes'
 import { statusOf } from '../status'
+import { elysiaRequest } from './anonymous/elysia-request'
+import { followScript } from './anonymous/who-may-call'
+import { handOn, hook, hooksIn, macro, takeHooks } from './elysia-hooks'
 
 const style = colons()
 const app = 'elysia.Elysia'
@@ -64,17 +66,26 @@ function noteHook({ contract, tracer }: Reading, hook: Value | undefined): void 
 const route =
   (method: string): Native =>
   (call) => {
-    const [path, handler = unknown, hook] = call.args
+    const [path, handler = unknown, options] = call.args
     const { module, line } = call
     const read = (reading: Reading) => {
-      const { contract } = reading
+      const { contract, tracer, path } = reading
       for (const guard of reading.guards) noteHook(reading, guard)
-      noteHook(reading, hook)
+      noteHook(reading, options)
+      const guards = [...reading.guards, options].flatMap((one) =>
+        oneOf(one).is === 'function' ? [one!] : hooksIn(tracer, one, module),
+      )
       const answer = answerWith(contract)
       keepPromises(contract, () => {
-        if (oneOf(handler).is === 'function')
-          followHandlers({ ...reading, guards: [] }, () => [outside('elysia.Context')], answer)
-        else {
+        if (oneOf(handler).is === 'function') {
+          const given = [outside('elysia.Context')]
+          followScript(
+            { ...reading, guards, below: guards.map(() => path) },
+            () => given,
+            elysiaRequest,
+            answer,
+          )
+        } else {
           // A value stands for a handler that gives it back.
           answer(handler)
           contract.isFollowed = true
@@ -110,14 +121,16 @@ const use: Native = (call) => {
     // `app.use(import('./users'))`
     const other = oneOf(one.is === 'module' ? call.tracer.member(one, 'default', call.module) : one)
     const data = other.is === 'outside' ? other.data : undefined
-    if (data instanceof Router) routerOf(call).add({ is: 'router', path: '', router: data })
-    else if (other.is === 'function') call.tracer.call(other, [call.self ?? unknown], call.module)
+    if (data instanceof Router) {
+      routerOf(call).add({ is: 'router', path: '', router: data })
+      takeHooks(call, data)
+    } else if (other.is === 'function') call.tracer.call(other, [call.self ?? unknown], call.module)
   }
   return call.self
 }
 
 const part =
-  (name: 'query' | 'path' | 'header' | 'cookie') =>
+  (name: 'query' | 'path' | 'header') =>
   (_: Value, { contract }: Call['tracer']) => ({
     is: 'input' as const,
     input: contract[name],
@@ -150,6 +163,10 @@ export const elysia: Framework = {
         route(plainTextOf(call.args[0])?.toUpperCase() ?? 'GET')({ ...call, args: call.args.slice(1) }),
       ...each('group guard', group),
       use,
+      ...each('derive resolve mapDerive mapResolve', hook(true)),
+      ...each('onBeforeHandle onRequest onTransform', hook(false)),
+      as: handOn,
+      macro,
       model: (call) => {
         const [first, second] = call.args
         const name = plainTextOf(first)
@@ -158,7 +175,7 @@ export const elysia: Framework = {
         return call.self
       },
       ...each(
-        'on onStop onAfterResponse mapResponse mapResolve mapDerive prefix compile listen state decorate derive resolve onError onBeforeHandle onAfterHandle onRequest onStart onParse onTransform macro mount trace as ws headers',
+        'on onStop onAfterResponse mapResponse prefix compile listen state decorate onError onAfterHandle onStart onParse mount trace ws headers',
         ({ self }: Call) => self,
       ),
     }),
@@ -176,14 +193,23 @@ export const elysia: Framework = {
       members: new Map<string, Value>([['status', { is: 'constant', value: 404 }]]),
     }),
   },
-  members: methodsOf(['elysia.Context'], {
-    query: part('query'),
-    params: part('path'),
-    headers: part('header'),
-    cookie: part('cookie'),
-    body: (_: Value, { contract }: Call['tracer']) => ({
-      is: 'input' as const,
-      input: contract.bodyAs('application/json'),
+  members: {
+    // `cookie.auth.value`; what is set there isn't read.
+    'elysia.Cookies.*': (_, __, name) => outside('elysia.Cookie', { data: name }),
+    'elysia.Cookie.value': (self, { contract }) => {
+      const one = oneOf(self)
+      const name = one.is === 'outside' && String(one.data)
+      return name ? { is: 'input', input: contract.cookie.get(name) } : undefined
+    },
+    ...methodsOf(['elysia.Context'], {
+      query: part('query'),
+      params: part('path'),
+      headers: part('header'),
+      cookie: () => outside('elysia.Cookies'),
+      body: (_: Value, { contract }: Call['tracer']) => ({
+        is: 'input' as const,
+        input: contract.bodyAs('application/json'),
+      }),
     }),
-  }),
+  },
 }

@@ -1,14 +1,15 @@
-import { foldersAbove, within } from '../../program/links/paths'
+import { nuxtFolder } from '../../program/links/nuxt'
 import type { Call, Native, Tracing } from '../../program/natives'
 import { type Input, outside, plainTextOf, unknown, type Value } from '../../program/values'
 import { personAsked } from '../../sign-in/anonymous-requests'
 import { each } from '../../types/basics'
 import { answerWith } from '../answered-value'
-import { followHandlers } from '../follow-handlers'
 import type { Framework } from '../framework'
 import { colons } from '../path-styles'
 import { type Reading, Routers } from '../routes'
 import { statusOf } from '../status'
+import { h3Request } from './anonymous/h3-request'
+import { followScript } from './anonymous/who-may-call'
 import { isOfApp } from './nextjs'
 import { gatesIn } from './nextjs-middleware'
 
@@ -17,15 +18,6 @@ const style = colons()
 /** `server/api/users/[id].get.ts` */
 const place =
   /^(.*\/)?server\/(api\/|routes\/)(.*?)(?:\.(get|post|put|patch|delete|head|options))?\.[cm]?[jt]s$/
-
-const settings = ['nuxt.config', 'nitro.config'].flatMap((name) => [
-  `${name}.ts`,
-  `${name}.js`,
-  `${name}.mjs`,
-])
-
-const isOwn = ({ program }: Tracing, path: string): boolean =>
-  [...foldersAbove(path)].some((folder) => settings.some((name) => program.has(within(folder, name))))
 
 const pathOf = (folder: string, name: string): string =>
   `/${folder === 'api/' ? folder : ''}${name}`
@@ -36,14 +28,20 @@ function readAll(tracer: Tracing): void {
   const { program, names } = tracer
   for (const file of program.paths) {
     const [whole, root = '', folder = '', name = '', method = '*'] = place.exec(file) ?? []
-    const module = whole !== undefined && isOwn(tracer, file) ? program.module(file) : undefined
+    const module =
+      whole !== undefined && nuxtFolder(program, file) !== undefined ? program.module(file) : undefined
     const handler = module && names.exported(module, 'default', 'value')
     if (!handler || isOfApp(handler)) continue
     const router = Routers.of(tracer).make(style, true)
     const before = program.paths.filter((one) => one.startsWith(`${root}server/middleware/`))
     const line = handler.is === 'function' ? handler.code.line : 1
+    const gates = before.flatMap((path) => {
+      const other = program.module(path)
+      const does = other && names.exported(other, 'default', 'value')
+      return gatesIn(tracer, [path]).map((gate) => (does ? { ...gate, args: [does] } : gate))
+    })
     router.add(
-      { is: 'guards', guards: gatesIn(tracer, before) },
+      { is: 'guards', guards: gates },
       {
         is: 'route',
         route: {
@@ -60,14 +58,14 @@ function readAll(tracer: Tracing): void {
 }
 
 const readHandler = (reading: Reading) =>
-  followHandlers(reading, () => [outside('h3.Event')], answerWith(reading.contract))
+  followScript(reading, () => [outside('h3.Event')], h3Request, answerWith(reading.contract))
 
 /** All of these are at hand without an import, too. */
 const known = (names: string, native: Native): Record<string, Native> =>
   each(
     names
       .split(' ')
-      .flatMap((name) => [name, `h3.${name}`, `#imports.${name}`])
+      .flatMap((name) => [name, `h3.${name}`, `#imports.${name}`, `@intlify/h3.${name}`])
       .join(' '),
     native,
   )
@@ -126,6 +124,12 @@ export const nuxt: Framework = {
       'getCookie',
       named(({ cookie }) => cookie),
     ),
+    // They get the whole event, and leave its body alone.
+    ...known(
+      'getRequestURL getRequestIP getRequestHost getRequestProtocol setResponseHeader setResponseHeaders appendResponseHeader setHeader setHeaders appendHeader removeResponseHeader setCookie deleteCookie useStorage handleCors useTranslation setUserSession clearUserSession replaceUserSession',
+      () => unknown,
+    ),
+    ...known('useSession getSession getUserSession requireUserSession', () => outside('h3.Session')),
     ...known('getMethod', ({ tracer }) => tracer.contract.methodAsked),
     ...known('setResponseStatus', ({ tracer, args }) => {
       tracer.contract.answers(statusOf(args[1]))

@@ -1,6 +1,7 @@
 import { parse as parseJsonc } from 'jsonc-parser'
 import { type JsonObject, listOf, recordOf } from '../../../base/record'
 import type { Program } from '../program'
+import { nuxtAliases } from './nuxt'
 import { folderOf, foldersAbove, joined, within } from './paths'
 
 /** Declaration files come last: `shared/types/book.d.ts` counts where there is no code. */
@@ -51,6 +52,7 @@ const textsIn = (value: unknown): string[] =>
 
 export class ScriptPaths {
   #aliases: Alias[] | undefined
+  #folders: ReturnType<typeof nuxtAliases> | undefined
   #clients: string[] | undefined
   #packages: Map<string, { folder: string; about: JsonObject }> | undefined
 
@@ -115,6 +117,12 @@ export class ScriptPaths {
       }
       const middle = specifier.slice(start.length, specifier.length - (end?.length ?? 0))
       const found = this.#first(targets.map((target) => target.replace('*', middle)))
+      if (found) return found
+    }
+    this.#folders ??= nuxtAliases(this.program)
+    for (const { name, folder } of this.#folders) {
+      if (specifier !== name && !specifier.startsWith(`${name}/`)) continue
+      const found = this.#file(`${folder}${specifier.slice(name.length)}`)
       if (found) return found
     }
     const [, rest] = /^[@~]\/(.+)$/.exec(specifier) ?? []

@@ -12,6 +12,7 @@ import {
   unknown,
 } from '../../../sign-in/anonymous/things'
 import type { Asked, Handed, Way } from '../../../sign-in/anonymous/way'
+import { isForOthers } from '../../../sign-in/names'
 import { refusal } from '../../../sign-in/refusing'
 import { statusNamed } from '../../status'
 
@@ -69,7 +70,8 @@ export function requestOf(way: Way, { method, path }: Asked): Of<'object'> {
       return native(([then]) => (then ? way.call(then, []) : unknown))
     if (name === 'get')
       return native(([key]) => (key?.is === 'plain' ? way.member(session, String(key.value)) : unknown))
-    return isOfPeople.test(name) || /^(?:passport|uid|id)$/.test(name) ? way.look('session', name) : unknown
+    const isOfSender = isOfPeople.test(name) && !isForOthers.test(name)
+    return isOfSender || /^(?:passport|uid|id)$/.test(name) ? way.look('session', name) : unknown
   })
   const cookies = objectOf({}, (name) =>
     isOfPeople.test(name) || /sid$/i.test(name) ? way.look('cookie', name) : unknown,

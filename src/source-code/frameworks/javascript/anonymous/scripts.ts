@@ -32,6 +32,7 @@ import { foreignGuard } from '../../../sign-in/foreign-guards'
 import { isHarmless } from '../../../sign-in/names'
 import { signInBy, signInWithCookie } from '../../../sign-in/sign-ins'
 import { fitsGlob, matchesGlobs } from './globs'
+import { h3Calls } from './h3-request'
 import { callGuard, inheritedGuard, meetGuard, readMetadata } from './nest-request'
 import { isAside } from './packages'
 import { handOnTo } from './procedure-request'
@@ -122,7 +123,7 @@ export const scripts: Language = {
 function call(way: Way, { to, path, args }: ForeignCall): Thing | undefined {
   const [first = unknown, second = unknown] = args
   const callback = args.findLast((one) => one.is === 'function')
-  const known = webCalls.get(path)
+  const known = webCalls.get(path) ?? h3Calls.get(path)
   if (known) return known(way, args)
   handOnTo(way, { to, path, args })
   const said = readMetadata(way, { to, path, args }) ?? callGuard(way, { to, path, args })
