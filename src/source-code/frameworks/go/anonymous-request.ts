@@ -49,6 +49,7 @@ export interface Kept {
   request: Of<'object'>
   writer: Of<'object'>
   context: Of<'object'>
+  readonly cookie: string | undefined
   /** Contexts of the program's own that are put around it, by their types. */
   readonly own: Map<unknown, Of<'object'>>
 }
@@ -133,7 +134,7 @@ function refusalIn(body: Thing | undefined): string | undefined {
 export function answer(way: Way, status: Thing | undefined, body?: Thing): never {
   const code = refusalIn(body) ?? (status === undefined ? '200' : statusIn(status))
   const isError = code === undefined ? way.isForWho : code >= '400'
-  throw new End(isError || (way.isForWho && refusal.test(wordsIn(body))) ? 'refused' : 'answered', code)
+  throw new End(isError || (way.isForWho && refusal.test(wordsIn(body))) ? 'refused' : 'answered', code, body)
 }
 
 const leadsToSignIn = /log[-_]?in|sign[-_]?in|\bauth\b/i
@@ -182,7 +183,9 @@ const headerIn = (name: Thing | undefined): string | undefined =>
 
 function headers(way: Way): Of<'object'> {
   const read = (name: string | undefined): Thing =>
-    name !== undefined && showsWho.test(name) && !isForOthers.test(name) ? way.look('header', name) : unknown
+    name !== undefined && showsWho.test(name) && !isForOthers.test(name)
+      ? way.look('header', name)
+      : way.read('header', name)
   const get = native(([name]) => read(headerIn(name)))
   return objectOf(
     { Get: get, Values: get, Peek: get, Set: native(() => unknown), Del: native(() => unknown) },
@@ -195,13 +198,13 @@ const query = (way: Way) =>
     const key = textIn(name)
     const isAsked = !way.isLast || looksForToken.test(way.here?.code.name ?? '')
     const isKey = key !== undefined && (isAsked ? mayBeToken : isToken).test(key) && !isForOthers.test(key)
-    return isKey ? way.look('query', key) : unknown
+    return isKey ? way.look('query', key) : way.read('query', key)
   })
 
 const ofDevice = /client|device|player|unique/i
 
 const cookieOf = (way: Way, name: Thing | undefined): Thing | undefined => {
-  const key = textIn(name)
+  const key = textIn(name) ?? keptFor(way).cookie
   if (key === undefined) return way.look('user', 'cookie')
   const isHis =
     showsWho.test(`${key} ${way.here?.code.name}`) && !isForOthers.test(key) && !ofDevice.test(key)
@@ -347,9 +350,10 @@ function frameworkContext(way: Way, asked: Asked, name: string, kept: Kept): Of<
       'Query DefaultQuery QueryParam FormValue PostForm'.split(' ').map((one) => [one, query(way)]),
     ),
     // `if token, ok := c.GetQuery(onceToken); ok { … }`: middleware meets a request that was sent without one.
-    GetQuery: native(([key]) =>
-      listOf(way.call(query(way), [key ?? unknown]), way.isLast ? unknown : plain(false)),
-    ),
+    GetQuery: native(([key]) => {
+      const found = way.call(query(way), [key ?? unknown])
+      return listOf(found, isMissing(found) ? decided(false) : way.isLast ? unknown : plain(false))
+    }),
     Next: goOn,
     Method: native(() => plain(asked.method)),
     Path: native(() => way.member(request.members.get('URL')!, 'Path')),
@@ -393,7 +397,8 @@ const ofFramework = /"((?:gin|echo|iris)\.Context|fiber\.Ctx)"/
 /** Something of a type of the program's own, made for this request. */
 const isOwn = (one: Thing): boolean => one.is === 'object' && one.type !== undefined
 
-export function goRequest(way: Way, asked: Asked): Handed {
+/** @param cookie the only one that the program reads, where its name is a setting */
+export function goRequest(way: Way, asked: Asked, cookie?: string): Handed {
   const context: Of<'object'> = objectOf({
     Value: native(([key = unknown]) => find(way, key)),
     '...': unknown,
@@ -409,6 +414,7 @@ export function goRequest(way: Way, asked: Asked): Handed {
     request,
     writer,
     context,
+    cookie,
     own: new Map(),
   }
   requests.set(way, kept)

@@ -3,7 +3,7 @@ import { once } from '../../program/once'
 import { allOf, type Located, oneOf, outside, type Value } from '../../program/values'
 import { isUntold, judgeHandler, judgeMiddleware } from '../../sign-in/anonymous/judge'
 import type { Way } from '../../sign-in/anonymous/way'
-import { type Chain, type Outcomes, waysThrough } from '../../sign-in/anonymous/ways'
+import { type Chain, handlers, type Outcomes, waysThrough } from '../../sign-in/anonymous/ways'
 import { onceFor } from '../../sign-in/anonymous-requests'
 import { signsInThere, wraps } from '../../sign-in/names'
 import { sourceOf } from '../handler-code'
@@ -17,6 +17,9 @@ import { inTurn } from './own-chains'
 /** Fills path parameters with a value that no list of exceptions names. */
 const filled = (path: string) => path.replace(/\{[^}]*\}|:\w+|\*\w*/g, '1')
 
+const onlyCookie = ({ cookie: { members } }: Contract): string | undefined =>
+  members.size === 1 ? [...members.keys()][0] : undefined
+
 const chainOf = (
   { contract, path }: Reading,
   functions: readonly Value[],
@@ -24,7 +27,7 @@ const chainOf = (
   adapter?: Value,
 ): Chain => ({
   language: goLanguage,
-  handOver: goRequest,
+  handOver: (way, asked) => goRequest(way, asked, onlyCookie(contract)),
   asked: { method: contract.method, path: filled(path) },
   functions,
   hasHandler,
@@ -37,6 +40,9 @@ const around = (one: Value): Value[] =>
     ? (one.within?.split(' ') ?? []).flatMap((name) => (wraps.test(name) ? [] : [outside(name)]))
     : []
 
+/** People have no account yet. */
+const comesBefore = /\/(?:register|registration)\/?$/i
+
 export function whoMayCall(reading: Reading, before: readonly Value[], handler: Value | undefined): Guard {
   const { tracer, contract, path } = reading
   // huma's middleware is followed before any of its handlers.
@@ -45,6 +51,7 @@ export function whoMayCall(reading: Reading, before: readonly Value[], handler: 
   const parts = inTurn(tracer, handler)
   const last = parts.at(-1)!
   const [adapter, ...own] = parts.slice(0, -1)
+  handlers.set(contract, chainOf(reading, adapter ? [adapter, last] : [last], true, adapter))
   const matters = (guard: Value, made?: Value) =>
     allOf(guard).some((one) => {
       if (one.is !== 'function') return true
@@ -58,7 +65,8 @@ export function whoMayCall(reading: Reading, before: readonly Value[], handler: 
   ]
   const ways = waysTo(reading, standing, last, adapter)
   // A wrong password is refused, too.
-  if (signsInThere.test(path) && ways.some(({ isReached }) => isReached)) return { does: 'answers' }
+  if ((signsInThere.test(path) || comesBefore.test(path)) && ways.some(({ isReached }) => isReached))
+    return { does: 'answers' }
   const found = judgeHandler(tracer, goLanguage, ways)
   if (found.does.startsWith('asks')) leaveOutCredentials(contract, ways)
   const isMute = before.some((guard) => isUnread(reading, oneOf(guard)))

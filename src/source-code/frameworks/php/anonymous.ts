@@ -53,7 +53,7 @@ export function laravelRequest(
     const said = textIn(name)
     // Input of a handler is no credential: `$request->input('token')`
     const isKey = said !== undefined && showsWho.test(said) && (place !== 'query' || !way.isLast)
-    return isKey ? way.look(place, said) : unknown
+    return isKey ? way.look(place, said) : way.read(place, said)
   }
   const reading = (place: 'header' | 'cookie' | 'query') => native(([name]) => read(place, name))
   const [header, cookie, query] = [reading('header'), reading('cookie'), reading('query')]
@@ -123,7 +123,7 @@ const chosenGuard = new WeakMap<Way, string>()
 const signedIn = new WeakSet<Way>()
 
 function userOf(way: Way, known: Known, guard: string | undefined): Thing {
-  if (signedIn.has(way)) return something
+  if (way.incomplete || signedIn.has(way)) return something
   way.signIns.push(known.signIn(way.tracer, guard ?? chosenGuard.get(way)))
   return way.look('user', guard ?? '')
 }
@@ -186,6 +186,7 @@ function authOf(way: Way, known: Known, guard?: string): Thing {
 
 /** `$this->authorize('update', $order)`, `Gate::allows('update', $order)` */
 function permission(way: Way, known: Known, [ability]: readonly Thing[], isDemanded: boolean): Thing {
+  if (way.incomplete) return something
   userOf(way, known, undefined)
   const isPermitted = known.permitsGuests(way.tracer, textIn(ability)) ? mayMiss : decided(false)
   return !isDemanded || way.decide(isPermitted) ? isPermitted : refuse()
@@ -280,6 +281,15 @@ function functionOf(way: Way, known: Known, { path, args }: ForeignCall): Thing 
       return isMissing(first) ? decided(false) : tested(way.isOf(first, second))
     case 'in_array':
       return second.is === 'list' ? isAmong(first, second.items) : undefined
+    case 'strlen':
+      return textIn(first) === undefined ? undefined : plain(textIn(first)!.length)
+    case 'substr': {
+      const [from, length] = args.slice(1).map((one) => (one.is === 'plain' ? Number(one.value) : Number.NaN))
+      const text = textIn(first)
+      if (text === undefined || from === undefined || from < 0 || Number.isNaN(from + (length ?? 0)))
+        return undefined
+      return plain(text.slice(from, length === undefined ? undefined : length < 0 ? length : from + length))
+    }
     case 'str_starts_with':
     case 'str_contains':
       return first.is === 'plain' && !isMissing(first)

@@ -1,5 +1,6 @@
 import type { FunctionCode, Type, TypeCode } from '../../code'
 import { classOf } from '../../frameworks/marks'
+import { hasOwnNames } from '../../program/members'
 import type { Located, Scope, Value } from '../../program/values'
 import { isEmpty, missing, Names, type Of, plain, type Thing, textIn, unknown } from './things'
 import type { Way } from './way'
@@ -206,6 +207,15 @@ export class Members {
     return undefined
   }
 
+  /** In Java and C#, a method may have namesakes that take more or fewer arguments. */
+  overload({ code, names }: Of<'function'>, self: Thing | undefined, count: number): FunctionCode {
+    if (code.parameters.length === count || !hasOwnNames(names.scope.module)) return code
+    const type = self && this.typeOf(self)
+    const all = type ? this.lineage(type).flatMap((one) => one.code.methods) : []
+    if (!all.includes(code)) return code
+    return all.find(({ name, parameters }) => name === code.name && parameters.length === count) ?? code
+  }
+
   /** The class that defines one of these methods, if an object is of it. */
   definer(self: Thing | undefined, codes: readonly FunctionCode[]): Located<'type'> | undefined {
     for (const code of codes.toReversed())
@@ -231,8 +241,13 @@ export class Members {
     if (of?.is !== 'object' || type?.is !== 'started') return undefined
     const { value } = type
     const [named] = value.is === 'outside' ? (value.types ?? []) : []
-    const handed =
-      named?.type.is === 'named' ? this.way.language.isOf?.(of, shortName(named.type.name)) : undefined
+    const name =
+      value.is === 'type'
+        ? value.code.name
+        : named?.type.is === 'named'
+          ? shortName(named.type.name)
+          : undefined
+    const handed = name === undefined ? undefined : this.way.language.isOf?.(of, name)
     if (handed !== undefined) return handed
     if (value.is === 'type') {
       return this.lineage(of.type).some((one) => one.code === value.code)
