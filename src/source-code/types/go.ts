@@ -31,6 +31,26 @@ export function goName(field: Field, tag: string): { name: string; rest: string[
 const checksOf = (field: Field): string[] =>
   (textArgument(markOf(field, 'binding')) ?? textArgument(markOf(field, 'validate')) ?? '').split(',')
 
+/** What an empty text doesn't pass. */
+const asksText =
+  /^(?:oneof|email|ur[il]|http_url|uuid\w*|alpha\w*|numeric|number|e164|ip(?:v[46])?|cidr|fqdn|hostname\w*|datetime|json|startswith|contains)$/
+
+/** `binding:"required"`, and `binding:"gte=6"` without `omitempty`, which refuses what is left out as well. */
+export function mustBeSent(field: Field): boolean {
+  const checks = checksOf(field)
+  if (checks.includes('required')) return true
+  // Programs may check `validate:"gte=6"` or not; Gin always does.
+  if (!markOf(field, 'binding')) return false
+  const own = checks.includes('dive') ? checks.slice(0, checks.indexOf('dive')) : checks
+  if (own.some((one) => /^(?:omit(?:empty|nil|zero)|required_\w+|excluded_\w+|isdefault)\b/.test(one)))
+    return false
+  return own.some((one) => {
+    const [name = '', value = ''] = one.split('=')
+    if (/^(?:min|gte|len|eq)$/.test(name)) return Number(value) > 0
+    return name === 'gt' ? Number(value) >= 0 : asksText.test(name) && isText(field)
+  })
+}
+
 const isText = (field: Field) => {
   const type = field.type?.is === 'nullable' ? field.type.of : field.type
   return type?.is === 'named' && type.name === 'string'
@@ -167,7 +187,7 @@ export const goTypes: TypeRules = {
     const isGiven = isAlwaysWritten(field, owner, called.rest)
     return {
       name: called.name,
-      required: isGiven || checksOf(field).includes('required'),
+      required: isGiven || mustBeSent(field),
       isGiven,
       schema: { ...(called.rest.includes('string') && string), ...described(field.doc), ...goLimits(field) },
     }

@@ -9,9 +9,8 @@ import type { Reading } from '../routes'
 
 // What the types of a handler's parameters say of requests and answers.
 
-/** `(req: Request<Params, Answer, Body, Query>, res)` */
-export function noteTypes({ contract, tracer }: Reading, handler: Value): void {
-  const typed = typesOf(tracer, handler, 0, 'Request')
+/** `(req: Request<Params, Answer, Body, Query>, res)`, `app.put<Params, Answer, Body>('/', change)` */
+export function noteTypes({ contract, tracer }: Reading, typed: readonly Typed[]): void {
   const schemas = schemasOf(tracer)
   const isSaid = (index: number) => {
     const schema = typed[index] && schemas.ofType(typed[index])

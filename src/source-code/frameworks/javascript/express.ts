@@ -32,7 +32,7 @@ import { beginningCut } from './cut-addresses'
 import { decoratedCalls, readDecorated } from './decorated'
 import { describedControllers } from './described-controllers'
 import { pathsBelow } from './described-paths'
-import { noteAnswerType, noteTypes } from './express-types'
+import { noteAnswerType, noteTypes, typesOf } from './express-types'
 import { feathersCalls } from './feathers'
 import { filePlaces, readFileRoutes } from './file-routes'
 import { multer } from './multer'
@@ -50,7 +50,8 @@ const routerOf = routerWith(style)
 const given = () => [outside('express.Request'), outside('express.Response'), outside('express.NextFunction')]
 
 const read = (reading: Reading) => {
-  for (const handler of reading.route.handlers) noteTypes(reading, handler)
+  for (const handler of reading.route.handlers)
+    noteTypes(reading, typesOf(reading.tracer, handler, 0, 'Request'))
   followScript(reading, given, expressRequest)
   noteAnswerType(reading)
 }
@@ -85,7 +86,7 @@ const keep: Native = ({ tracer, self, args: [name, value] }) => {
 
 const route =
   (method: string): Native =>
-  ({ tracer, self, args, module, line }) => {
+  ({ tracer, self, args, module, line, types }) => {
     const [path, ...handlers] = args
     // `app.get('port')` reads a setting.
     if (handlers.length === 0) return settings(tracer).get(plainTextOf(path) ?? '')
@@ -110,7 +111,10 @@ const route =
           module,
           line,
           handlers: handlersIn(handlers),
-          read,
+          read(reading) {
+            noteTypes(reading, types)
+            read(reading)
+          },
         },
       })
     }
