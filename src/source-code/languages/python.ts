@@ -583,8 +583,14 @@ function classCode(node: Syntax, marks: Mark[], imports: Import[]): TypeCode {
       } satisfies Field)
     } else if (part.is === 'do') changeField(code.fields, part)
   }
+  // `@overload` tells of a method that stands whole below.
+  code.methods = code.methods.filter(
+    (one) => !isOverload(one) || code.methods.every((other) => other.name !== one.name || isOverload(other)),
+  )
   return code
 }
+
+const isOverload = ({ marks }: FunctionCode) => marks.some(({ name }) => /(?:^|\.)overload$/.test(name))
 
 /** `parser = RequestParser()`, and below that `parser.add_argument('name')`: both make the field what it is. */
 function changeField(fields: readonly Field[], change: Extract<Statement, { is: 'do' }>): void {

@@ -363,8 +363,11 @@ export class Calls {
     // `c.DataFromReader(200, size, type, file, nil)`
     const isAnswering =
       to?.self?.is === 'outside' && contract.handed.has(to.self.path) && writes.test(lastOf(to.path))
+    const isOfError = call.module.language === 'go' && answersError.test(name)
     contract.isShown ||=
-      isAnswering || whole.length > 0 || call.args.some((one) => one.is === 'input' && one.input.isAbsent)
+      isAnswering ||
+      (whole.length > 0 && !isOfError) ||
+      call.args.some((one) => one.is === 'input' && one.input.isAbsent)
     // `app.MapGet("/cars", all).RequireSso()`: a framework's own thing, and a method that isn't known.
     const self = to?.self?.is === 'outside' ? to.self : undefined
     const named = { ...call, data: lastOf(to?.path ?? '') }
@@ -989,9 +992,13 @@ const readsHeaders = /verif|valid|signature|webhook|pars/i
 /** `log.debug(…)`, whatever log that is */
 const logs = /(?:^|\.)(?:debug|info|warn|error|trace|silly|verbose)$/
 /** Functions with these names write into their arguments. */
-/** `httpjson.Decode(r, &order)` */
 const writesJson = /^(?:(?:Write|Respond|Reply|Send|Render)(?:With)?)?JSON$/i
-const readsBody = /^(?:Decode|Bind|Read|Parse|Unmarshal)(?:\w*(?:JSON|Json|Body))?$/
+/** `web.ErrHandler(c, err)` answers with the error, and reads no body. */
+const answersError =
+  /^(?:Handle|Write|Send|Respond|Reply|Abort|Render|Return)?(?:With)?Err(?:or)?(?:s|Handler|Response|JSON)?$/
+/** `httpjson.Decode(r, &order)`, `web.BindAndValidate(c, &order)` */
+const readsBody =
+  /^(?:Decode|(?:Should|Must)?Bind|Read|Parse|Unmarshal)(?:And[A-Z]\w+|\w*(?:JSON|Json|Body))?$/
 const fills = /(?:unmarshal|decode|parse|bind|load|read|scan|fill|assign|merge|env|config)\w*$/i
 
 /** Code that receives a Java object may set more of its members. */

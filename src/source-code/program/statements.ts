@@ -272,7 +272,10 @@ export class Statements {
           const isRefused =
             said.length > 0
               ? said.every((one) => one.startsWith('4'))
-              : this.tracer.thrown.length > errors || frame.returned.slice(given).some(saysRefusal)
+              : // What gives something back hasn't failed, whatever may be thrown on the way.
+                (this.tracer.thrown.length > errors &&
+                  !(language === 'python' && frame.returned.length > given)) ||
+                frame.returned.slice(given).some(saysRefusal)
           if (isRefused && !frame.isSplit)
             for (const one of inputsMissedIn(when, (part) => this.tracer.evaluate(part, scope)))
               one.required ??= true
@@ -329,8 +332,15 @@ export class Statements {
   holds(test: Expression, scope: Scope): boolean | undefined {
     if (test.is === 'choice' && test.holds) {
       if (scope.module.language === 'go' && this.tracer.isStarting && asksForPassword(test)) return false
-      const parts = test.of.map((part) => this.holds(part, scope))
       const enough = test.holds === 'any'
+      const parts = test.of.map((part, at) => {
+        // `name in query and query[name]`: the left side, which stands last here, decides whether the right one counts.
+        const isBehind = scope.module.language === 'python' && (enough ? at > 0 : at === 0)
+        this.doubts += Number(isBehind)
+        const holds = this.holds(part, scope)
+        this.doubts -= Number(isBehind)
+        return holds
+      })
       return parts.includes(enough) ? enough : parts.includes(undefined) ? undefined : !enough
     }
     if (scope.module.language === 'go' && this.tracer.contract.isAnswering && asksIfBegun(test)) return false
@@ -894,8 +904,12 @@ export class Statements {
         this.#replace(to.of, this.#rowWith(owner, name, value, scope), scope)
     } else if (owner.is === 'type' && name) owner.statics.set(name, value)
     else if (owner.is === 'module' && name) owner.modules[0]?.scope.names.set(name, value)
-    else if (owner.is === 'list' && to.is === 'item') owner.items.push(value)
-    else if (name && /^(?:outside|function|list)$/.test(owner.is)) {
+    else if (owner.is === 'list' && to.is === 'item') {
+      // `guards := make([]Guard, len(all))` has nothing in it that says what it does.
+      const isPlace = (one: Value) => one.is === 'instance' || (one.is === 'outside' && !one.args)
+      if (value.is === 'function' && owner.open && owner.items.every(isPlace)) owner.items.length = 0
+      owner.items.push(value)
+    } else if (name && /^(?:outside|function|list)$/.test(owner.is)) {
       if (owner.is === 'outside') {
         const call = { ...this.tracer.callOf([value], scope.module), self: owner }
         this.tracer.native(`${owner.path}.${name}=`, call)

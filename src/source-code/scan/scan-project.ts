@@ -508,9 +508,6 @@ class Findings {
       for (const contract of contracts.of(found, form)) {
         if (contract.alwaysFails || saysOnlyWhatMayBeAsked(contract)) continue
         if (isDynamic || isAdrift(found)) contract.gaps.add('path-dynamic')
-        // Middleware of Go that we don't see may write them before the handler reads them.
-        const isGo = route.module.language === 'go'
-        if (found.isAdrift && isGo && contract.header.members.size > 0) contract.gaps.add('header-unknown')
         this.#nameSignIns(contract)
         const operation = operationOf(found, known, contract, schemas)
         this.#operation(

@@ -49,6 +49,8 @@ export interface Kept {
   request: Of<'object'>
   writer: Of<'object'>
   context: Of<'object'>
+  /** Contexts of the program's own that are put around it, by their types. */
+  readonly own: Map<unknown, Of<'object'>>
 }
 
 const requests = new WeakMap<Way, Kept>()
@@ -407,6 +409,7 @@ export function goRequest(way: Way, asked: Asked): Handed {
     request,
     writer,
     context,
+    own: new Map(),
   }
   requests.set(way, kept)
   const handed = new Map<string, Thing>()
@@ -415,7 +418,8 @@ export function goRequest(way: Way, asked: Asked): Handed {
   const partFor = (said: string): Thing | undefined => {
     if (said.includes('"http.ResponseWriter"')) return writer
     if (said.includes('"http.Request"')) return request
-    if (said.includes('"context.Context"')) return context
+    // A pointer to one is of another package: `func(ctx *context.Context) error`
+    if (said.includes('"context.Context"') && !said.includes('"nullable"')) return context
     if (/"(?:http|echo)\.Handler(?:Func)?"/.test(said)) return kept.next
     const [, name] = ofFramework.exec(said) ?? []
     if (!name) return undefined

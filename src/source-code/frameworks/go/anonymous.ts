@@ -101,6 +101,33 @@ function implemented(way: Way, of: Thing | undefined, name: string): Thing | und
   return only && way.member(only, name)
 }
 
+const contextOf = /"(?:gin|echo|iris)\.Context"|"fiber\.Ctx"/
+const holdsWho =
+  /^(?:current|signed_?in|auth\w*)?_?(?:user|account|member|admin|principal|identity)(?:_?id)?$/i
+
+/** `c.(*shop.Context)`: a context of the program's own, around that of the framework. Nobody has put a user there. */
+function asOwnContext(way: Way, context: Of<'object'>, type: Type, scope: Scope): Thing | undefined {
+  const { own } = keptFor(way)
+  const meaning = way.tracer.meanings.of(typedIn(scope, type))
+  if (meaning.is !== 'defined') return undefined
+  const { code, module } = meaning
+  const base = code.bases.find((one) => contextOf.test(JSON.stringify(one)))
+  if (!base) return undefined
+  const known = own.get(code)
+  if (known) return known
+  const made: Of<'object'> = {
+    ...objectOf({ [baseName(base)]: context, '...': unknown }, (name) =>
+      holdsWho.test(name) && code.fields.some((field) => field.name === name)
+        ? way.look('user', name)
+        : undefined,
+    ),
+    type: { is: 'type', code, module, statics: new Map() },
+  }
+  own.set(code, made)
+  way.requests.add(made)
+  return made
+}
+
 /** `var user User`, `make([]string, 0)`, `&User{}`, `found.(*User)` */
 function ofType(way: Way, made: Thing, type: Type, scope: Scope): Thing {
   if (made === unknown) return keeperOf(way, type, scope) ?? made
@@ -113,7 +140,8 @@ function ofType(way: Way, made: Thing, type: Type, scope: Scope): Thing {
   if (made.is !== 'object' && !isNone) return made
   const whole: Of<'object'> = made.is === 'object' ? made : objectOf({})
   if (type.is === 'object') return inOrder(type.fields, whole)
-  if (type.is !== 'named' || isPlain.test(type.name) || whole.type || way.isRequest(whole)) return made
+  if (type.is !== 'named' || isPlain.test(type.name) || whole.type) return made
+  if (way.isRequest(whole)) return asOwnContext(way, whole, type, scope) ?? made
   if (type.name === 'request.HeaderExtractor') return extractor(way, [...whole.members.values()])
   const meaning = way.tracer.meanings.of(typedIn(scope, type))
   // `type tokenFinder []string` may have methods, too.
@@ -213,6 +241,8 @@ const asksText = /\.(?:Has(?:Prefix|Suffix)|Contains\w*|EqualFold|Equal)$/
 const comparesKeys = /^(?:subtle\.ConstantTimeCompare|hmac\.Equal|bytes\.Equal)$/
 /** `doors.Allows(w, r)` */
 const mayRefuse = /allow|check|guard|permi|access|verif|valid|ensure|require/i
+/** `web.BindAndValidate(c, &order)` */
+const readsInput = /^(?:Should|Must)?(?:Bind|Decode|Parse|Read|Unmarshal)/
 const toNext = /^(?:[\w-]+\.)?Handler(?:Func)?(?:\.ServeHTTP)?$/
 
 function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefined {
@@ -380,6 +410,7 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
   if (self !== undefined && isMissing(self)) return self
   // `sessionOf(key) == nil`
   if (args.some(isMissing)) return showsWho.test(method) ? missing : undefined
+  if (isAsked && readsInput.test(method) && !showsWho.test(path)) return unknown
   if ((!isWritten && !isAsked) || showsWho.test(path) || mayRefuse.test(method)) return undefined
   // Contexts go to each package that may take long, whatever that does.
   way.isShown ||= !/context$/i.test(method) && !isHarmless(path)

@@ -28,8 +28,15 @@ export function followHandlers(reading: Reading, args: Args, answer?: (value: Va
   }
   if (last) followOwn(reading, inTurn(reading.tracer, last), args, answer)
   // By now, types that functions declare within are known.
-  contract.guards.push(whoMayCall(reading, before, last))
+  const guards = before.filter((one) => !isPlace(one))
+  contract.guards.push(whoMayCall(reading, guards, last))
 }
+
+/** `make([]echo.MiddlewareFunc, len(guards))`, where there are none */
+const isPlace = (one: Value): boolean =>
+  one.is === 'outside' &&
+  !one.args &&
+  /^(?:echo\.MiddlewareFunc|(?:gin|echo|http)\.HandlerFunc|(?:fiber|iris|http)\.Handler)$/.test(one.path)
 
 /**
  * Follows a handler, and before it the middleware that the program has put around it.
@@ -65,7 +72,8 @@ function followMiddleware(
   adapter?: Value,
 ): void {
   const { tracer, contract, route } = reading
-  const { asksMethod, isCut, isBodyElsewhere } = contract
+  const { asksMethod, isCut, isBodyElsewhere, header, query } = contract
+  const before = [header.isPassedOn, query.isPassedOn] as const
   const first = contract.replies.length
   showAddress(reading, below)
   const value = withoutSignIns(contract, () =>
@@ -84,6 +92,8 @@ function followMiddleware(
   // It hands all of the request on, whatever it has looked at; who puts `Read[Order]()` there says what a body is.
   if (!one.scope.types?.size) contract.bodyTypes.clear()
   contract.query.item = undefined
+  // What checks or logs whole requests asks for no parameter of this route.
+  ;[header.isPassedOn, query.isPassedOn] = before
   contract.isHandedOn = false
   contract.isCut = isCut
   // `r.Body = http.MaxBytesReader(w, r.Body, most)` doesn't mean that the route takes a body.

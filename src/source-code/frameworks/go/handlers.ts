@@ -150,11 +150,23 @@ export const formValue: Native = ({ tracer, args }) => {
   return { is: 'input', input }
 }
 
+const holdsRequest = /^(?:http\.Request|(?:\w+\.)?(?:Context|Ctx))$/
+const typeNameOf = (value: Value): string => {
+  const one = oneOf(value)
+  const typed = one.is === 'instance' ? one.typed : one.is === 'object' ? one.type : undefined
+  return typed?.type.is === 'named' ? typed.type.name : ''
+}
+
 /** `httpjson.Decode(r, &order)`: whatever package reads a body into something, that says what it is. */
-const readByOthers: Native = ({ tracer: { contract }, args }) => {
-  const from = args.findIndex((one) => one.is === 'outside' && one.path === request)
+const readByOthers: Native = ({ tracer, args }) => {
+  const { contract } = tracer
+  const from = args.findIndex((one) => holdsRequest.test(one.is === 'outside' ? one.path : typeNameOf(one)))
   const into = args.slice(from + 1).find((one) => /^(?:instance|object)$/.test(oneOf(one).is))
-  if (from < 0 || !into || !takesForm(contract) || contract.bodyTypes.size > 0) return undefined
+  if (from < 0 || !into || contract.bodyTypes.size > 0) return undefined
+  if (!takesForm(contract)) {
+    bindFields({ tracer }, into, 'form', contract.query)
+    return undefined
+  }
   readInto({ is: 'input', input: contract.bodyAs('application/json') }, into)
   return unknown
 }

@@ -221,7 +221,11 @@ function answer({ contract }: Reading, value: Value, written?: Written, status?:
     return
   }
   const isNothing = value.is === 'constant' || (said === '204' && !made)
-  const isText = value.is === 'text' || (value.is === 'shaped' && value.schema.type === 'string')
+  const isText =
+    value.is === 'text' ||
+    (value.is === 'shaped' && value.schema.type === 'string') ||
+    // `def render(template) -> str`
+    (value.is === 'instance' && value.typed.type.is === 'named' && value.typed.type.name === 'str')
   contract.reply({
     ...(said && { status: said }),
     ...(made

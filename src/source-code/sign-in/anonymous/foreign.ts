@@ -54,7 +54,9 @@ export function callForeign(
   // Harmless functions, such as loggers, don't refuse a request.
   if (isRequest && !isOther) way.isShown = true
   // `sso.find(request)`, `users.findByToken(token)`: nothing is found.
-  const lacks = [...args, ...(args.named?.values() ?? [])].some(lacksSomething)
+  const lacks = [...args, ...(args.named?.values() ?? [])].some(
+    (one) => !way.isRequest(one) && lacksSomething(one),
+  )
   way.isKeyShown ||= lacks && !isOther
   const isVain = isOther
     ? lacks && checks.test(path)

@@ -476,8 +476,12 @@ export class Walk extends Way {
               to.items.map((one) => (one.is === 'name' ? one.name : '')),
             )
       to.items.forEach((one, index) => void this.assign(one, items?.[index] ?? itemOf(value, index), names))
-    } else if (to.is === 'member') this.#members.put(this.evaluate(to.of, names), to.name, value)
-    else if (to.is === 'item') {
+    } else if (to.is === 'member') {
+      const owner = this.evaluate(to.of, names)
+      // `context.user = null`, since no session was found
+      const lacks = this.isForWho && this.isRequest(owner) && value.is === 'plain' && !value.value
+      this.#members.put(owner, to.name, lacks ? { ...value, isMissed: true } : value)
+    } else if (to.is === 'item') {
       const at = this.evaluate(to.at, names)
       if (at.is === 'plain') this.#members.put(this.evaluate(to.of, names), String(at.value), value)
     }
