@@ -286,7 +286,9 @@ test('each button in the result of a scan is about the operation beside it', asy
   const entries = await screen.findByLabelText('Proposed changes')
   expect(entries.textContent).toBe('GET /ordersGET /users')
   fireEvent.change(entries, { target: { value: 'GET /users' } })
-  const { before, after } = JSON.parse(entries.parentElement!.parentElement!.querySelector('pre')!.textContent)
+  const { before, after } = JSON.parse(
+    entries.parentElement!.parentElement!.querySelector('pre')!.textContent,
+  )
   expect([before.responses, after.responses[200].content['application/json'].schema]).toMatchObject([
     {},
     { title: '/users' },
