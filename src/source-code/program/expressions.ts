@@ -758,6 +758,7 @@ export class Expressions {
       // `{ ...more }`, where there is no more
       else if (!isUndefined(other)) made.open = true
     }
+    if (module.language === 'javascript') this.members.counts.set(made.members, made.members.size)
     if (!typed || !meaning) return made
     if (meaning.is === 'foreign') {
       const native = this.tracer.native(meaning.name, {

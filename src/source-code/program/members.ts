@@ -121,6 +121,8 @@ export class Members {
 
   /** Object literals of the current answer. Objects that a script keeps for longer may have got more members since. */
   readonly written = new WeakSet<object>()
+  /** How many members an object literal of a program's start had: one with as many got none since. */
+  readonly counts = new WeakMap<object, number>()
 
   /** Sets a member of a function, a list or an object of a package: `app.users = …`. */
   put(owner: Value, name: string, value: Value | undefined): void {
@@ -128,6 +130,11 @@ export class Members {
     this.#put.set(owner, members)
     if (value) members.set(name, value)
     else members.delete(name)
+  }
+
+  #isAsWritten({ members }: Located<'object'>): boolean {
+    if (this.written.has(members)) return true
+    return this.tracer.contract.isAnswering && this.counts.get(members) === members.size
   }
 
   /** Whether a member was set on a value of which only the type is known. */
@@ -276,7 +283,7 @@ export class Members {
         if (this.calls.has(`object.${name}`)) return outside(`object.${name}`, { self: value })
         // `answer.data`, where an object was written out without that; an empty one mostly stands for something else.
         const isClosed = value.members.size > 0 && !(value.open || value.like || value.each || value.type)
-        if (isClosed && !isCalled && this.written.has(value.members)) return lacking
+        if (isClosed && !isCalled && this.#isAsWritten(value)) return lacking
         return value.each ?? (value.type ? outside(name, { self: value }) : unknown)
       }
       case 'type':

@@ -869,7 +869,7 @@ export class Statements {
         owner.optional ??= new Set()
         owner.optional.add(name)
       } else if (name !== undefined) owner.optional?.delete(name)
-      const whole = value.is === 'input' ? value.input.holder : undefined
+      const [whole] = allOf(value).flatMap((one) => (one.is === 'input' ? (one.input.holder ?? []) : []))
       if (name === undefined && whole)
         owner.like = [...(owner.like ?? []), { is: 'input', input: whole.copied() }]
       // `by_owner[car.owner_id] = car`

@@ -9,6 +9,7 @@ import type { Program } from '../program/program'
 import type { Tracer } from '../program/tracer'
 import { hasHole } from '../program/values'
 import { judge } from '../sign-in/guards'
+import { noteNeeded } from './needed-inputs'
 import { firstSentence } from './operation-of'
 
 /** A handler that takes more steps than this says nothing new; where there are many, each gets its share. */
@@ -135,6 +136,7 @@ export class Contracts {
       this.late = { first: this.late?.first ?? route, count: (this.late?.count ?? 0) + 1 }
     }
     judge(contract)
+    noteNeeded(tracer, contract)
     return contract
   }
 }

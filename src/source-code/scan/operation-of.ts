@@ -15,10 +15,7 @@ import { namedFields } from '../types/field-names'
 import { askedIn, sentFor } from '../types/given'
 import { holdsUnknown, isEmpty, saysOnlyObject } from '../types/left-open'
 import { anyOf, type Schemas } from '../types/schemas'
-
-/** Every request has these, or a proxy adds them; they say nothing of one operation. */
-const usualHeaders =
-  /^(?:authorization|content-type|content-length|accept|accept-.*|user-agent|host|cookie|origin|referer|connection|(?:http_)?x[-_]forwarded[-_].*|x-real-ip|(?:cf|do)-connecting-ip|(?:true|x|fastly|x-cluster)-client-ip|cf-(?:ipcountry|ray)|sec-.*|access-control-request-.*|get|has|(?:wl-)?proxy-client-ip|http_client_ip|remote_addr)$/i
+import { usualHeaders } from './usual-headers'
 
 /** What the code says of one operation, and which parts of it the code does not say. */
 export function operationOf(
@@ -153,7 +150,7 @@ function pathParameters(
   })
 }
 
-const anyHeader = /"(?:Headers(?:Init)?|IncomingHttpHeaders)"/
+const ofAnyNames = /"(?:Headers(?:Init)?|IncomingHttpHeaders|(?:Readonly)?URLSearchParams)"/
 
 function inputParameters(
   place: 'query' | 'header' | 'cookie',
@@ -163,8 +160,8 @@ function inputParameters(
 ): Parameter[] {
   const gap = place === 'header' ? 'header-unknown' : 'query-unknown'
   // `function session(headers: Headers)` says nothing of which there are.
-  const isAnyHeader = place === 'header' && anyHeader.test(JSON.stringify(input.typed?.type ?? ''))
-  const typed = isAnyHeader ? undefined : input.typed && schemas.resolved(schemas.ofType(input.typed))
+  const isOfAnyNames = ofAnyNames.test(JSON.stringify(input.typed?.type ?? ''))
+  const typed = isOfAnyNames ? undefined : input.typed && schemas.resolved(schemas.ofType(input.typed))
   // `headers: Record<string, string>` doesn't either.
   const said = place === 'header' && !typed?.properties ? undefined : typed
   const properties = Object.entries(recordOf(said?.properties))

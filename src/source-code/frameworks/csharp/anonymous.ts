@@ -20,7 +20,7 @@ import {
   unknown,
 } from '../../sign-in/anonymous/things'
 import type { ForeignCall, Handed, Language, Way } from '../../sign-in/anonymous/way'
-import { waysThrough } from '../../sign-in/anonymous/ways'
+import { type Chain, handlers, waysThrough } from '../../sign-in/anonymous/ways'
 import type { Reading } from '../routes'
 import { statusNamed } from '../status'
 
@@ -36,7 +36,7 @@ const natives = (names: string, does: (args: Given) => Thing): Record<string, Th
 /** `Headers["X-Key"]`, `Headers.Authorization`, `Headers.TryGetValue("X-Key", out var key)` */
 function valuesOf(way: Way, place: 'header' | 'cookie' | 'query'): Thing {
   const find = (name: string | undefined) =>
-    name === undefined || showsWho.test(name) ? way.look(place, name ?? '') : unknown
+    name === undefined || showsWho.test(name) ? way.look(place, name ?? '') : way.read(place, name)
   const asked = ([name]: Given) => (isMissing(find(textIn(name))) ? decided(false) : unknown)
   return objectOf(
     {
@@ -57,7 +57,7 @@ function userOf(way: Way): Thing {
   const nobody = () => way.look('user', '')
   const denied = () => {
     nobody()
-    return decided(false)
+    return way.incomplete ? plain(true) : decided(false)
   }
   const identity = objectOf({}, (name) => (name === 'IsAuthenticated' ? denied() : nobody()))
   const user: Of<'object'> = objectOf({ Identity: identity }, (name) => {
@@ -275,13 +275,15 @@ export function handlerGuard(
   signIn: SignIn | undefined,
 ): Guard {
   const language = languageOf(signIn)
-  const ways = waysThrough(tracer, {
+  const chain: Chain = {
     language,
     handOver: handedTo,
     asked: { method: contract.method, path: route.path },
     functions: [handler],
     hasHandler: true,
-  })
+  }
+  handlers.set(contract, chain)
+  const ways = waysThrough(tracer, chain)
   const guard = judgeHandler(tracer, language, ways)
   // Whoever looks at nothing refuses for another reason.
   const looks = ways.some(({ way }) => way.looked.length > 0)

@@ -133,7 +133,7 @@ function refusalIn(body: Thing | undefined): string | undefined {
 export function answer(way: Way, status: Thing | undefined, body?: Thing): never {
   const code = refusalIn(body) ?? (status === undefined ? '200' : statusIn(status))
   const isError = code === undefined ? way.isForWho : code >= '400'
-  throw new End(isError || (way.isForWho && refusal.test(wordsIn(body))) ? 'refused' : 'answered', code)
+  throw new End(isError || (way.isForWho && refusal.test(wordsIn(body))) ? 'refused' : 'answered', code, body)
 }
 
 const leadsToSignIn = /log[-_]?in|sign[-_]?in|\bauth\b/i
@@ -182,7 +182,9 @@ const headerIn = (name: Thing | undefined): string | undefined =>
 
 function headers(way: Way): Of<'object'> {
   const read = (name: string | undefined): Thing =>
-    name !== undefined && showsWho.test(name) && !isForOthers.test(name) ? way.look('header', name) : unknown
+    name !== undefined && showsWho.test(name) && !isForOthers.test(name)
+      ? way.look('header', name)
+      : way.read('header', name)
   const get = native(([name]) => read(headerIn(name)))
   return objectOf(
     { Get: get, Values: get, Peek: get, Set: native(() => unknown), Del: native(() => unknown) },
@@ -195,7 +197,7 @@ const query = (way: Way) =>
     const key = textIn(name)
     const isAsked = !way.isLast || looksForToken.test(way.here?.code.name ?? '')
     const isKey = key !== undefined && (isAsked ? mayBeToken : isToken).test(key) && !isForOthers.test(key)
-    return isKey ? way.look('query', key) : unknown
+    return isKey ? way.look('query', key) : way.read('query', key)
   })
 
 const ofDevice = /client|device|player|unique/i
@@ -347,9 +349,10 @@ function frameworkContext(way: Way, asked: Asked, name: string, kept: Kept): Of<
       'Query DefaultQuery QueryParam FormValue PostForm'.split(' ').map((one) => [one, query(way)]),
     ),
     // `if token, ok := c.GetQuery(onceToken); ok { … }`: middleware meets a request that was sent without one.
-    GetQuery: native(([key]) =>
-      listOf(way.call(query(way), [key ?? unknown]), way.isLast ? unknown : plain(false)),
-    ),
+    GetQuery: native(([key]) => {
+      const found = way.call(query(way), [key ?? unknown])
+      return listOf(found, isMissing(found) ? decided(false) : way.isLast ? unknown : plain(false))
+    }),
     Next: goOn,
     Method: native(() => plain(asked.method)),
     Path: native(() => way.member(request.members.get('URL')!, 'Path')),

@@ -229,10 +229,14 @@ function isAside(way: Way, to: Of<'function'>, args: Given, self: Thing | undefi
 }
 
 /** `db.First(&user, token)`: what was empty is read there, or missing where the token is. */
-function fill(one: Of<'object'>, lacks: boolean): void {
+function fill(way: Way, one: Of<'object'>, lacks: boolean): void {
   const { fields } = one.type!.code
   one.reads = (name) =>
-    fields.some((field) => field.name === name) ? (lacks ? missing : unknown) : undefined
+    fields.some((field) => field.name === name)
+      ? lacks
+        ? missing
+        : way.read('body', name, fields)
+      : undefined
 }
 
 const ofTexts = /^(?:strings|bytes|path|filepath|url|base64\.\w+|hex)\./
@@ -249,7 +253,7 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
   const kept = keptFor(way)
   const [first = unknown, second = unknown] = args
   for (const one of path === 'context.WithValue' || toNext.test(path) ? [] : args)
-    if (one.is === 'object' && one.type && !way.isRequest(one)) fill(one, args.some(isMissing))
+    if (one.is === 'object' && one.type && !way.isRequest(one)) fill(way, one, args.some(isMissing))
   // `users.Delete(ctx, session, id)`, where middleware has let strangers in: it may refuse them by what it was given.
   const isOfContext = (one: Thing) => one.is === 'object' && [...kept.values.values()].includes(one)
   if (way.isLast && args.some(isOfContext)) way.isUnsure = true

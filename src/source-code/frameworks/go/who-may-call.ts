@@ -3,7 +3,7 @@ import { once } from '../../program/once'
 import { allOf, type Located, oneOf, outside, type Value } from '../../program/values'
 import { isUntold, judgeHandler, judgeMiddleware } from '../../sign-in/anonymous/judge'
 import type { Way } from '../../sign-in/anonymous/way'
-import { type Chain, type Outcomes, waysThrough } from '../../sign-in/anonymous/ways'
+import { type Chain, handlers, type Outcomes, waysThrough } from '../../sign-in/anonymous/ways'
 import { onceFor } from '../../sign-in/anonymous-requests'
 import { signsInThere, wraps } from '../../sign-in/names'
 import { sourceOf } from '../handler-code'
@@ -45,6 +45,7 @@ export function whoMayCall(reading: Reading, before: readonly Value[], handler: 
   const parts = inTurn(tracer, handler)
   const last = parts.at(-1)!
   const [adapter, ...own] = parts.slice(0, -1)
+  handlers.set(contract, chainOf(reading, adapter ? [adapter, last] : [last], true, adapter))
   const matters = (guard: Value, made?: Value) =>
     allOf(guard).some((one) => {
       if (one.is !== 'function') return true

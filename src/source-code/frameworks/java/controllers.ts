@@ -23,6 +23,7 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
+import { handlers } from '../../sign-in/anonymous/ways'
 import { binary, markOf, textArgument } from '../../types/basics'
 import { askedIn } from '../../types/given'
 import { javaLimits } from '../../types/java'
@@ -38,11 +39,12 @@ import { asyncResponse, resumed } from './async-answers'
 import { documentedBy } from './documented'
 import { annotated } from './filter-outcomes'
 import { areWatched, letsIn } from './filters'
+import { handlerAlone } from './handler-guard'
 import { noteJackson } from './jackson'
 import { asksForSignIn, saysNo } from './marks'
 import { asksItself } from './own-checks'
 import { promisedIn } from './promised-answers'
-import { fieldsNeeded, isRefusedWithout } from './refused-without'
+import { fieldsNeeded, hasDefault, isRefusedWithout } from './refused-without'
 import { servletResponse } from './servlet-answers'
 import { signInOf } from './sign-in'
 import { groupsChecked, mayCheckLater, noteConstraints } from './validation'
@@ -128,6 +130,7 @@ export function readMethod(
   const isWritten = args.includes(servletResponse) && (contract.replies.length > replies || contract.isShown)
   contract.isShown = wasShown
   contract.isFollowed = true
+  handlers.set(contract, handlerAlone(reading, method))
   describeMap(reading, method, args)
   if (contract.groups?.length === 0 && mayCheckLater(reading)) contract.groups = undefined
   if (asksItself(code)) askForSignIn(reading)
@@ -365,7 +368,8 @@ function argumentFor(
       ...rest,
       ...javaLimits(parameter),
     }
-    input.required = !isOptional || isRefusedWithout(tracer, method, parameter)
+    if (!isOptional || isRefusedWithout(tracer, method, parameter)) input.required = true
+    else if (hasDefault(parameter)) input.required = false
     return instance
   }
   switch (from) {

@@ -1,6 +1,7 @@
-import type { Parameter } from '../../code'
+import type { Field, Parameter } from '../../code'
 import type { Contract, Guard } from '../../program/contract'
-import { type Located, oneOf, plainTextOf } from '../../program/values'
+import { fieldsIn } from '../../program/meanings'
+import { type Located, type Module, oneOf, plainTextOf } from '../../program/values'
 import { Thrown } from '../../sign-in/anonymous/ends'
 import { noToken } from '../../sign-in/anonymous/foreign'
 import { judgeHandler } from '../../sign-in/anonymous/judge'
@@ -41,6 +42,37 @@ function credentialFor(way: Way, { name, type, marks }: Parameter): Thing | unde
   throw new Thrown(noToken)
 }
 
+/** A parameter of a request that has signed in, or what its body was read into. */
+function sentAs(way: Way, { name, type, marks }: Parameter, module: Module): Thing | undefined {
+  const typed = type && { type, module }
+  const fields = typed && fieldsIn(way.tracer.meanings.of(typed))
+  if (fields) return beanOf(way, fields)
+  const said = marks
+    .flatMap(({ args }) => args)
+    .find((one) => one.value.is === 'text' && (!one.name || /^(?:value|name)$/.test(one.name)))
+  const called = said?.value.is === 'text' ? said.value.value : name
+  return type?.is === 'named' && /Request$|Response$|Model$/.test(type.name)
+    ? undefined
+    : way.read('query', called)
+}
+
+/** `order.getName()`, where that may not have been sent */
+function beanOf(way: Way, fields: readonly Field[]): Thing {
+  const put = new Map<string, Thing>()
+  return objectOf({ '...': unknown }, (name) => {
+    const [, how, start = '', rest] = /^(get|set|is)?([A-Za-z])(\w*)$/.exec(name) ?? []
+    const called = how ? `${start.toLowerCase()}${rest}` : name
+    if (!fields.some((one) => one.name === called)) return undefined
+    if (how === 'set')
+      return native(([value = unknown]) => {
+        put.set(called, value)
+        return unknown
+      })
+    const read = () => put.get(called) ?? way.read('body', called, fields)
+    return how ? native(read) : read()
+  })
+}
+
 const noErrors = objectOf({ hasErrors: native(() => plain(false)), '...': unknown })
 
 /** The arguments of a handler, where an anonymous request is correct in all else. */
@@ -55,6 +87,7 @@ function argumentsFor(way: Way, handler: Located<'function'>, usual: Handed): Th
     }
     // `BindingResult result` has no errors.
     if (/^(?:BindingResult|Errors)$/.test(typeName(parameter))) return noErrors
+    if (way.incomplete) return sentAs(way, parameter, handler.scope.module) ?? given[index]!
     return credentialFor(way, parameter) ?? given[index]!
   })
 }
@@ -75,13 +108,13 @@ export function handlerGuard(reading: Reading): Guard {
 /** So many execution paths that look for no user are like all others. */
 const enoughWays = 8
 
-function guardIn(reading: Reading, handler: Located<'function'>): Guard {
+/** A handler on its own, without what stands before it. */
+export function handlerAlone(reading: Reading, handler: Located<'function'>): Chain {
   const { tracer, route } = reading
-  const language = javaLanguage(signInOf(tracer, route.module.path))
   const target: Target = targetOf(reading)
   const sight = { isOfAddress: false, isOfHandler: false }
-  const chain: Chain = {
-    language,
+  return {
+    language: javaLanguage(signInOf(tracer, route.module.path)),
     handOver: (way) => {
       const handed = handedTo(way, handler, target, sight)
       return {
@@ -94,6 +127,12 @@ function guardIn(reading: Reading, handler: Located<'function'>): Guard {
     functions: [handler],
     hasHandler: true,
   }
+}
+
+function guardIn(reading: Reading, handler: Located<'function'>): Guard {
+  const { tracer } = reading
+  const chain = handlerAlone(reading, handler)
+  const { language } = chain
   const looksAt = ({ way }: Outcome) => way.looked.length > 0
   const ways = waysThrough(tracer, chain, (_, all) => all.length === enoughWays && !all.some(looksAt))
   const looks = ways.some(looksAt)

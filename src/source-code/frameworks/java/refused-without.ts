@@ -247,7 +247,7 @@ function outcomeOfWays(ways: Extract<Statement, { is: 'ways' }>['ways'], sight: 
 const isPrimitive = (type: Type | undefined): boolean => type?.is === 'named' && /^[a-z]+$/.test(type.name)
 
 /** `@RequestParam(defaultValue = "1")`, `@DefaultValue("1")`, `boolean whole` */
-const hasDefault = ({ marks, type }: Pick<Parameter, 'marks' | 'type'>): boolean =>
+export const hasDefault = ({ marks, type }: Pick<Parameter, 'marks' | 'type'>): boolean =>
   isPrimitive(type) ||
   marks.some(({ name, args }) => name === 'DefaultValue' || args.some((one) => one.name === 'defaultValue'))
 

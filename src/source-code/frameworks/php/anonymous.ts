@@ -53,7 +53,7 @@ export function laravelRequest(
     const said = textIn(name)
     // Input of a handler is no credential: `$request->input('token')`
     const isKey = said !== undefined && showsWho.test(said) && (place !== 'query' || !way.isLast)
-    return isKey ? way.look(place, said) : unknown
+    return isKey ? way.look(place, said) : way.read(place, said)
   }
   const reading = (place: 'header' | 'cookie' | 'query') => native(([name]) => read(place, name))
   const [header, cookie, query] = [reading('header'), reading('cookie'), reading('query')]
@@ -123,7 +123,7 @@ const chosenGuard = new WeakMap<Way, string>()
 const signedIn = new WeakSet<Way>()
 
 function userOf(way: Way, known: Known, guard: string | undefined): Thing {
-  if (signedIn.has(way)) return something
+  if (way.incomplete || signedIn.has(way)) return something
   way.signIns.push(known.signIn(way.tracer, guard ?? chosenGuard.get(way)))
   return way.look('user', guard ?? '')
 }
@@ -186,6 +186,7 @@ function authOf(way: Way, known: Known, guard?: string): Thing {
 
 /** `$this->authorize('update', $order)`, `Gate::allows('update', $order)` */
 function permission(way: Way, known: Known, [ability]: readonly Thing[], isDemanded: boolean): Thing {
+  if (way.incomplete) return something
   userOf(way, known, undefined)
   const isPermitted = known.permitsGuests(way.tracer, textIn(ability)) ? mayMiss : decided(false)
   return !isDemanded || way.decide(isPermitted) ? isPermitted : refuse()

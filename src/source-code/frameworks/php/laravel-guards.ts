@@ -4,7 +4,7 @@ import type { Tracing } from '../../program/natives'
 import { once } from '../../program/once'
 import { type Located, membersOf, oneOf, outside, plainTextOf, text, type Value } from '../../program/values'
 import { judgeHandler, judgeMiddleware } from '../../sign-in/anonymous/judge'
-import { type Chain, waysThrough } from '../../sign-in/anonymous/ways'
+import { type Chain, handlers, waysThrough } from '../../sign-in/anonymous/ways'
 import { signInBy, signInWithCookie, signInWithHeader, signInWithQuery } from '../../sign-in/sign-ins'
 import { allMethods, classOf } from '../marks'
 import type { Reading, Route } from '../routes'
@@ -96,8 +96,9 @@ export function notePermission(tracer: Tracing, { self, ...authorize }: Located<
 }
 
 export function noteAnswer(tracer: Tracing, handler: Located<'function'>): void {
-  if (isRefusedBefore(tracer)) return
   const chain = chainOf(tracer, handler, laravel)
+  handlers.set(tracer.contract, chain)
+  if (isRefusedBefore(tracer)) return
   tracer.contract.guards.push(judgeHandler(tracer, chain.language, waysThrough(tracer, chain)))
 }
 
@@ -242,10 +243,14 @@ function ofOwnDriver(tracer: Tracing, driver: string): SignIn | undefined {
 /** `config/auth.php`, or `app/Config/auth.php` */
 export const settingsFile = (name: string) => new RegExp(`(?:^|/)config/${name}\\.php$`, 'i')
 
+const settingsModule = once(({ program }: Tracing) => {
+  const isSettings = settingsFile('auth')
+  const path = program.paths.find((one) => isSettings.test(one) && program.module(one))
+  return path === undefined ? undefined : program.module(path)
+})
+
 export const configured = (tracer: Tracing, name: string): Value => {
-  const [module] = tracer.program.paths.flatMap((one) =>
-    settingsFile('auth').test(one) ? (tracer.program.module(one) ?? []) : [],
-  )
+  const module = settingsModule(tracer)
   if (!module) return outside('unknown')
   return tracer.invoke(outside('config'), {
     tracer,

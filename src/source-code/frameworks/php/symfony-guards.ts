@@ -7,9 +7,18 @@ import { Thrown } from '../../sign-in/anonymous/ends'
 import { errorOf } from '../../sign-in/anonymous/foreign'
 import { judgeHandler } from '../../sign-in/anonymous/judge'
 import { endWith } from '../../sign-in/anonymous/responses'
-import { decided, mayMiss, plain, something, type Thing, textIn } from '../../sign-in/anonymous/things'
+import {
+  decided,
+  mayMiss,
+  native,
+  objectOf,
+  plain,
+  something,
+  type Thing,
+  textIn,
+} from '../../sign-in/anonymous/things'
 import type { ForeignCall, Handed, Language, Way } from '../../sign-in/anonymous/way'
-import { waysThrough } from '../../sign-in/anonymous/ways'
+import { type Chain, handlers, waysThrough } from '../../sign-in/anonymous/ways'
 import { marksRefuse } from '../../sign-in/refusing'
 import { signInWithCookie } from '../../sign-in/sign-ins'
 import type { Reading } from '../routes'
@@ -35,16 +44,17 @@ export function noteGuards(
     contract.guards.push(guardFor(accessOf(tracer, JSON.stringify(args)), by))
   if (wantsUser(handler.code)) contract.guards.push(guardFor('signed in', by))
   if (marksRefuse(tracer, marks.others, handler.scope.module)) contract.guards.push({ does: 'unknown' })
-  if (contract.guards.some(({ does }) => does === 'asks')) return
   const language = languageOf(by)
-  const ways = waysThrough(tracer, {
+  const chain: Chain = {
     language,
     handOver: (way) => requestOf(way, by, handler.code),
     asked: { method: contract.method, path: '' },
     functions: [handler],
     hasHandler: true,
-  })
-  contract.guards.push(judgeHandler(tracer, language, ways))
+  }
+  handlers.set(contract, chain)
+  if (contract.guards.some(({ does }) => does === 'asks')) return
+  contract.guards.push(judgeHandler(tracer, language, waysThrough(tracer, chain)))
 }
 
 /** What the settings say of an address. */
@@ -118,6 +128,21 @@ const knownOf = (by: SignIn | undefined): Known => ({
 /** What a handler gets for `?User $user` with `#[CurrentUser]` is nobody. */
 function requestOf(way: Way, by: SignIn | undefined, handler: FunctionCode): Handed {
   const handed = laravelRequest(way, knownOf(by))
+  // `$request->query->get('page')`
+  if (way.incomplete)
+    for (const place of ['query', 'request'] as const) {
+      const read = native(([name]) => way.read(place === 'query' ? 'query' : 'body', textIn(name) ?? ''))
+      handed.request.members.set(
+        place,
+        objectOf(
+          Object.fromEntries(
+            'get has getInt getString getAlnum getAlpha getDigits getBoolean getEnum filter all'
+              .split(' ')
+              .map((name) => [name, read]),
+          ),
+        ),
+      )
+    }
   const isResponse = (given: Thing) => given.is === 'object' && given.members.has('status')
   const fillsPage = handler.marks.some(({ name }) => name === 'Template')
   return {
@@ -176,6 +201,7 @@ function calledIn(way: Way, by: SignIn | undefined, { path, args, self }: Foreig
 }
 
 function permission(way: Way, by: SignIn | undefined, needed: Thing | undefined): Thing {
+  if (way.incomplete) return plain(true)
   const access = accessOf(way.tracer, JSON.stringify([{ value: textIn(needed) }]))
   if (access === 'everybody') return plain(true)
   userOf(way, by)

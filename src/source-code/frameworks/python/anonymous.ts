@@ -37,7 +37,7 @@ import {
   unknown,
 } from '../../sign-in/anonymous/things'
 import type { ForeignCall, Handed, HandsOver, Language, Way } from '../../sign-in/anonymous/way'
-import { type Outcomes, waysThrough } from '../../sign-in/anonymous/ways'
+import { type Chain, handlers, type Outcomes, waysThrough } from '../../sign-in/anonymous/ways'
 import { refusal } from '../../sign-in/refusing'
 import { signInBy, signInIn } from '../../sign-in/sign-ins'
 import { sourceOf } from '../handler-code'
@@ -136,7 +136,9 @@ const keyOf = (given: Facts): string =>
 
 /** The same for a handler. */
 export function answererOf(tracer: Tracing, one: Located<'function'>, given: Facts = new Map()): Guard {
-  const ways = waysOf(tracer, one, (way) => requestFor(way, given, endWith), true)
+  const chain = chainOf(tracer, one, (way) => requestFor(way, given, endWith), true)
+  handlers.set(tracer.contract, chain)
+  const ways = waysThrough(tracer, chain)
   const guard = unlessGiven(tracer, judgeHandler(tracer, python, ways), ways)
   // One of the ways that were not tried may ask: `if not is_allowed: self.check_access()`.
   return guard.does === 'answers' && ways.isCut && mayAskElsewhere(tracer, ways) ? { does: 'unknown' } : guard
@@ -150,19 +152,21 @@ function mayAskElsewhere(tracer: Tracing, ways: Outcomes): boolean {
   return [...entered].some(([code, scope]) => refusal.test(sourceOf(tracer, { is: 'function', code, scope })))
 }
 
-const waysOf = (
-  tracer: Tracing,
+const waysOf = (tracer: Tracing, one: Located<'function'>, handOver: HandsOver): Outcomes =>
+  waysThrough(tracer, chainOf(tracer, one, handOver, false))
+
+const chainOf = (
+  { contract }: Tracing,
   one: Located<'function'>,
   handOver: HandsOver,
-  hasHandler = false,
-): Outcomes =>
-  waysThrough(tracer, {
-    language: python,
-    handOver,
-    asked: { method: tracer.contract.method, path: '' },
-    functions: [one],
-    hasHandler,
-  })
+  hasHandler: boolean,
+): Chain => ({
+  language: python,
+  handOver,
+  asked: { method: contract.method, path: '' },
+  functions: [one],
+  hasHandler,
+})
 
 type Answers = (way: Way, value: Thing) => End
 
@@ -253,15 +257,15 @@ const keyIn = (key: Thing | undefined): string =>
 function requestOf(way: Way): Of<'object'> {
   const headers = mapOf((name) => {
     const key = name.replace(/^HTTP_/, '').replaceAll('_', '-')
-    return name && isOwnHeader(key) ? way.look('header', key) : unknown
+    return name && isOwnHeader(key) ? way.look('header', key) : way.read('header', key)
   })
   const cookies = mapOf((name, isKnown = true) =>
     showsWho(name) ? way.look(isKnown ? 'cookie' : 'session', name) : unknown,
   )
   // An anonymous session holds no data of a user.
   const session = mapOf((name) => (isForOthers.test(name) ? unknown : way.look('session', name)))
-  const query = mapOf((name) => (isKey.test(name) ? way.look('query', name) : unknown))
-  const form = mapOf((name) => (isFormKey.test(name) ? way.look('body', name) : unknown))
+  const query = mapOf((name) => (isKey.test(name) ? way.look('query', name) : way.read('query', name)))
+  const form = mapOf((name) => (isFormKey.test(name) ? way.look('body', name) : way.read('body', name)))
   const userIn = (name: string): Thing => (showsWho(name) ? way.look('user', name) : unknown)
   const state = mapOf(userIn)
   const parts = { headers, cookies, session, query, form, state }
@@ -295,7 +299,7 @@ function matchOf(way: Way): Thing {
 const visitorOf = (way: Way): Of<'object'> =>
   objectOf({ [visitorSign]: plain(true) }, (name) => {
     const found = way.look('session', name)
-    return saysAnonymous.test(name) ? decided(true) : found
+    return saysAnonymous.test(name) ? (way.incomplete ? plain(false) : decided(true)) : found
   })
 const visitorSign = '__visitor__'
 const isVisitor = (one: Thing | undefined): boolean => one?.is === 'object' && one.members.has(visitorSign)
@@ -572,7 +576,9 @@ function responseOf(path: string, args: Given): Thing | undefined {
   const isMade = args[0]?.is === 'object' && args[0].members.has('status')
   if (name === 'make_response' && isMade && !args[1]) return args[0]
   const code = ['status_code', 'status', 'code'].map((one) => args.named?.get(one)).find(statusIn)
-  const said = args[0] ?? args.named?.get('content') ?? args.named?.get('detail') ?? unknown
+  // `jsonify(error='Which car?')`
+  const parts = name === 'jsonify' && args.named ? objectOf(Object.fromEntries(args.named)) : unknown
+  const said = args[0] ?? args.named?.get('content') ?? args.named?.get('detail') ?? parts
   if (/redirect/i.test(name)) {
     const to = args[0] ?? args.named?.get('url')
     return responseWith(plain(302), unknown, /log_?in/i.test(name) || !to ? plain(name) : to)

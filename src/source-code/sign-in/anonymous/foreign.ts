@@ -26,6 +26,20 @@ const checks = /(?:verif|validat|decode|decrypt|authenticat|introspect|unseal)\w
 export const makesError =
   /(?:Error|Exception|Unauthorized|Forbidden|Boom)\w*$|^(?:http-errors|createError|@hapi\/boom)\b/i
 
+const finds = /(?:^|\.)(?:find|get|load|fetch|first|one)(?:_?(?:one|first|by|or_?fail|unique|where)\w*)?$/i
+
+/** `orders.findBy('code', code)` finds nothing without a code; where other arguments say more, that may be a filter. */
+const findsNothing = (path: string, args: Given): boolean =>
+  finds.test(path) &&
+  args.some(lacksAll) &&
+  args.every((one) => one.is === 'plain' || one.is === 'list' || lacksAll(one))
+
+function lacksAll(one: Thing): boolean {
+  if (one.is !== 'object') return isEmpty(one)
+  const parts = one.members.get('where') ?? one
+  return parts.is === 'object' ? parts.members.size > 0 && [...parts.members.values()].every(lacksAll) : false
+}
+
 /** An error that a token is missing. */
 export const noToken: Thing = {
   is: 'object',
@@ -58,9 +72,11 @@ export function callForeign(
     (one) => !way.isRequest(one) && lacksSomething(one),
   )
   way.isKeyShown ||= lacks && !isOther
-  const isVain = isOther
-    ? lacks && checks.test(path)
-    : isRequest || lacks || (self !== undefined && isMissing(self))
+  const isVain = way.incomplete
+    ? findsNothing(path, args)
+    : isOther
+      ? lacks && checks.test(path)
+      : isRequest || lacks || (self !== undefined && isMissing(self))
   const found: Thing = isVain ? vain : unknown
   // Within `try`, a check without a credential is taken to throw.
   if (isVain && way.isPrepared && checks.test(path)) {

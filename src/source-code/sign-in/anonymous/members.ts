@@ -1,5 +1,6 @@
 import type { FunctionCode, Type, TypeCode } from '../../code'
 import { classOf } from '../../frameworks/marks'
+import { hasOwnNames } from '../../program/members'
 import type { Located, Scope, Value } from '../../program/values'
 import { isEmpty, missing, Names, type Of, plain, type Thing, textIn, unknown } from './things'
 import type { Way } from './way'
@@ -204,6 +205,15 @@ export class Members {
       if (code) return { is: 'function', code, names: new Names(one.scope ?? one.module.scope) }
     }
     return undefined
+  }
+
+  /** In Java and C#, a method may have namesakes that take more or fewer arguments. */
+  overload({ code, names }: Of<'function'>, self: Thing | undefined, count: number): FunctionCode {
+    if (code.parameters.length === count || !hasOwnNames(names.scope.module)) return code
+    const type = self && this.typeOf(self)
+    const all = type ? this.lineage(type).flatMap((one) => one.code.methods) : []
+    if (!all.includes(code)) return code
+    return all.find(({ name, parameters }) => name === code.name && parameters.length === count) ?? code
   }
 
   /** The class that defines one of these methods, if an object is of it. */

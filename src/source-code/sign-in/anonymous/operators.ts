@@ -1,4 +1,14 @@
-import { decided, elseMissed, isMissed, mayMiss, plain, something, type Thing, unknown } from './things'
+import {
+  decided,
+  elseMissed,
+  isMissed,
+  mayMiss,
+  perhaps,
+  plain,
+  something,
+  type Thing,
+  unknown,
+} from './things'
 import type { Way } from './way'
 
 // The results of operators, whose operands may be unknown values.
@@ -62,6 +72,8 @@ export function same(way: Way, one: Thing, other: Thing, isNot: boolean): Thing 
   // `os.Getenv("MODE") == "test"`
   const isTest = [one, other].some((each) => each.is === 'plain' && /^test(?:ing)?$/.test(String(each.value)))
   if (isTest && [one, other].some(({ is }) => is === 'unknown')) return plain(isNot)
+  // `password == confirmation`: both may be missing.
+  if (one === perhaps || other === perhaps) return unknown
   // `undefined` equals no value that is set.
   const plainOne = one.is === 'plain' ? one : other.is === 'plain' ? other : undefined
   const rest = plainOne === one ? other : one

@@ -49,6 +49,8 @@ export const mayMiss: Thing = { is: 'unknown', isMissed: true }
  * just unknown.
  */
 export const elseMissed: Thing = { is: 'unknown', isMissed: true }
+/** What a request may have brought that lacks something else. */
+export const perhaps: Thing = { is: 'unknown' }
 export const plain = (value: Plain): Of<'plain'> => ({ is: 'plain', value })
 export const native = (does: (args: Given) => Thing): Thing => ({ is: 'native', does })
 /** A credential that an anonymous request lacks, or the result of a lookup with it. */

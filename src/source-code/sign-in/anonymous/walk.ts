@@ -97,7 +97,7 @@ export class Walk extends Way {
 
   obey({ does, by }: Guard, next: Thing): Thing {
     this.foreign ??= by
-    if (does === 'asks') {
+    if (does === 'asks' && !this.incomplete) {
       this.miss()
       this.isShown ||= !by
       throw new End('refused', '401')
@@ -128,7 +128,7 @@ export class Walk extends Way {
 
   #enter(to: Of<'function'>, args: Given, self?: Thing): Thing {
     if (this.#running.length > deepest) return unknown
-    const { code } = to
+    const code = this.#members.overload(to, to.self ?? self, args.length)
     // What stands behind a method of an interface is mostly not known.
     if (code.body.length === 0 && code.returns && !isNothing(code.returns)) {
       const isShown = args.some((one) => this.isRequest(one))

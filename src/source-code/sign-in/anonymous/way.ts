@@ -1,9 +1,9 @@
-import type { Expression, FunctionCode, Type } from '../../code'
+import type { Expression, Field, FunctionCode, Type } from '../../code'
 import type { Guard, SignIn } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
 import type { Located, Module, Outside, Scope, Value } from '../../program/values'
 import { type End, Thrown } from './ends'
-import { type Given, isMissed, missing, type Names, type Thing, unknown } from './things'
+import { type Given, isMissed, missing, type Names, perhaps, something, type Thing, unknown } from './things'
 
 export interface Asked {
   method: string
@@ -19,6 +19,12 @@ export interface Handed {
   self?: Thing
   /** How the request ends when a function returns, if that says it. */
   answer?(given: Thing): End | undefined
+}
+
+/** A request by somebody who has signed in, which may lack some of what its handler reads. */
+export interface Incomplete {
+  /** @param of the fields of the type that a body was read into */
+  lacks(place: 'header' | 'cookie' | 'query' | 'body', name: string, of?: readonly Field[]): boolean
 }
 
 export type HandsOver = (way: Way, asked: Asked) => Handed
@@ -166,6 +172,8 @@ export abstract class Way {
     readonly tracer: Tracing,
     readonly language: Language,
     private readonly decisions: readonly boolean[],
+    /** Undefined for an anonymous request. */
+    readonly incomplete?: Incomplete,
   ) {}
 
   abstract call(to: Thing, args: Given, self?: Thing): Thing
@@ -197,7 +205,17 @@ export abstract class Way {
   /** The function that is being followed. */
   abstract get here(): Located<'function'> | undefined
 
+  /** Whatever is no credential came with the request, unless that lacks it. */
+  read(place: Parameters<Incomplete['lacks']>[0], name: string | undefined, of?: readonly Field[]): Thing {
+    if (!this.incomplete || name === undefined) return unknown
+    return this.incomplete.lacks(place, name, of) ? missing : perhaps
+  }
+
   look(place: Looked['place'], name: string): Thing {
+    if (this.incomplete) {
+      const isSent = place !== 'session' && place !== 'user' && this.incomplete.lacks(place, name)
+      return isSent ? missing : something
+    }
     this.looked.push({ place, name })
     this.#noteLooker()
     return missing

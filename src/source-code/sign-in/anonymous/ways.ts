@@ -1,4 +1,5 @@
 import { statusNamed, statusOfError } from '../../frameworks/status'
+import type { Contract } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
 import { allOf, type Value } from '../../program/values'
 import { refusal } from '../refusing'
@@ -6,7 +7,7 @@ import { End, Thrown } from './ends'
 import { isSignIn, statusIn, wordsIn } from './responses'
 import { native, started, type Thing, textIn } from './things'
 import { Walk } from './walk'
-import type { Asked, HandsOver, Language, Way } from './way'
+import type { Asked, HandsOver, Incomplete, Language, Way } from './way'
 
 // Follows middleware and handlers with an anonymous request, along one execution path after another.
 
@@ -30,7 +31,12 @@ export interface Chain {
   below?: readonly string[]
   /** The last function answers all requests that reach it. */
   hasHandler: boolean
+  /** The request is of somebody who has signed in. */
+  incomplete?: Incomplete
 }
+
+/** What answers each operation, without the middleware that stands before several. */
+export const handlers = new WeakMap<Contract, Chain>()
 
 export interface Outcome {
   how: End['how']
@@ -63,6 +69,42 @@ export function waysThrough(
     )
     return allWays(tracer, (decisions) => follow(tracer, chain, settled, decisions), isOver)
   } finally {
+    tracer.contract = contract
+    tracer.thrown = thrown
+  }
+}
+
+/** Limits for requests that lack an input, which only help to tell which of them are needed. */
+const [mostIncomplete, fewerSteps, allOfThem] = [24, 4000, 1_500_000]
+const spentOnThem = new WeakMap<Tracing, number>()
+
+/** Follows a signed-in request that lacks something, until one of its execution paths ends well or can't be read. */
+export function waysWithout(
+  tracer: Tracing,
+  chain: Chain & { incomplete: Incomplete },
+  isOver: (last: Outcome) => boolean,
+): Outcomes {
+  const { contract, thrown } = tracer
+  const ways: Outcomes = []
+  const open: (readonly boolean[])[] = [[]]
+  let steps = spentOnThem.get(tracer) ?? 0
+  const most = Math.min(allOfThem, steps + fewerSteps)
+  tracer.contract = contract.anonymous()
+  try {
+    while (open.length > 0 && ways.length < mostIncomplete && steps < most) {
+      // What decides whether it fails may stand early or late.
+      const decisions = (ways.length % 2 === 0 ? open.pop() : open.shift())!
+      const one = follow(tracer, chain, [], decisions)
+      ways.push(one)
+      steps += one.way.steps
+      if (isOver(one)) return ways
+      const { taken } = one.way
+      for (let at = decisions.length; at < taken.length; at++) open.push([...taken.slice(0, at), !taken[at]])
+    }
+    ways.isCut = open.length > 0
+    return ways
+  } finally {
+    spentOnThem.set(tracer, steps)
     tracer.contract = contract
     tracer.thrown = thrown
   }
@@ -146,11 +188,11 @@ function letsAllPass(tracer: Tracing, chain: Chain, one: Value, at: number): boo
 
 function follow(
   tracer: Tracing,
-  { language, handOver, asked, functions, below, hasHandler }: Chain,
+  { language, handOver, asked, functions, below, hasHandler, incomplete }: Chain,
   settled: readonly boolean[],
   decisions: readonly boolean[],
 ): Outcome {
-  const way = new Walk(tracer, language, decisions)
+  const way = new Walk(tracer, language, decisions, incomplete)
   const { request, args, self, answer } = handOver(way, asked)
   way.request = request
   const last = functions.length - 1

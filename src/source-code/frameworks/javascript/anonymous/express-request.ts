@@ -64,7 +64,11 @@ export const expressRequest = (way: Way, asked: Asked): Handed =>
 
 export function requestOf(way: Way, { method, path }: Asked): Of<'object'> {
   const header = (name: string) =>
-    showsWho.test(name) ? way.look('header', name) : /^user-agent$/i.test(name) ? plain(browser) : unknown
+    showsWho.test(name)
+      ? way.look('header', name)
+      : /^user-agent$/i.test(name)
+        ? plain(browser)
+        : way.read('header', name)
   const session: Of<'object'> = objectOf({}, (name) => {
     if (/^(?:save|destroy|regenerate|reload|touch)$/.test(name))
       return native(([then]) => (then ? way.call(then, []) : unknown))
@@ -82,7 +86,7 @@ export function requestOf(way: Way, { method, path }: Asked): Of<'object'> {
       const isKey = way.isLast
         ? place === 'query' && isToken.test(name)
         : isToken.test(name) || /token$/i.test(name)
-      return isKey ? way.look(place, name) : unknown
+      return isKey ? way.look(place, name) : way.read(place, name)
     })
   const readsHeader = native(([name]) => (name?.is === 'plain' ? header(String(name.value)) : unknown))
   const ofRoute = (said: string) => {
@@ -141,7 +145,7 @@ export function responseOf(way: Way): Of<'object'> {
     // `catch (error) { response.status(error.status).json(…) }`
     const isError = code === undefined ? way.isForWho || way.isFailing : code >= '400'
     const isTold = way.isForWho && refusal.test(wordsIn(said))
-    throw new End(isError || isTold ? 'refused' : 'answered', code)
+    throw new End(isError || isTold ? 'refused' : 'answered', code, said)
   }
   const response = objectOf({
     locals: objectOf({}, missesSignIn(way)),

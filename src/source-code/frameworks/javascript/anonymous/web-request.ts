@@ -28,7 +28,7 @@ export function answered(way: Way, [said, init]: readonly Thing[]): never {
   way.isUnsure ||= isMissing(status)
   const isError = code === undefined ? way.isForWho : code >= '400'
   const isTold = way.isForWho && refusal.test(wordsIn(said))
-  throw new End(isError || isTold ? 'refused' : 'answered', code)
+  throw new End(isError || isTold ? 'refused' : 'answered', code, said)
 }
 
 /** `headers.get('authorization')`, `cookies().get('session')?.value` */
@@ -49,7 +49,17 @@ export function webRequest(way: Way, asked: Asked): Of<'object'> {
   const address = objectOf({ searchParams }, (name) =>
     /^(?:pathname|href)$/.test(name) ? way.member(request, 'originalUrl') : unknown,
   )
-  const sent = native(() => unknown)
+  const body = way.member(request, 'body')
+  const sent = native(() =>
+    way.incomplete
+      ? objectOf(
+          {
+            get: native(([name]) => (name?.is === 'plain' ? way.member(body, String(name.value)) : unknown)),
+          },
+          (name) => way.member(body, name),
+        )
+      : unknown,
+  )
   const itself: Of<'object'> = objectOf(
     {
       headers: readBy(way, way.member(request, 'headers')),

@@ -4,7 +4,7 @@ import type { Tracing } from '../../../program/natives'
 import { allOf, type Located, outside, type Value } from '../../../program/values'
 import { judgeHandler } from '../../../sign-in/anonymous/judge'
 import type { HandsOver } from '../../../sign-in/anonymous/way'
-import { waysThrough } from '../../../sign-in/anonymous/ways'
+import { type Chain, handlers, waysThrough } from '../../../sign-in/anonymous/ways'
 import { wraps } from '../../../sign-in/names'
 import { followHandlers, guardFor, isExceptional } from '../../follow-handlers'
 import { isBlind, sourceOf } from '../../handler-code'
@@ -82,17 +82,16 @@ function whoMayCall(reading: Reading, chain: readonly Value[], handOver: HandsOv
     const of = allOf(one).map((each) => (each.is === 'function' ? asMiddleware(reading, each) : each))
     return of.length === 1 ? of[0]! : { is: 'either', of }
   })
-  const ways = waysThrough(
-    tracer,
-    {
-      language: scripts,
-      handOver,
-      asked: { method: contract.method, path: filled(path) },
-      functions: [...before, ...chain.slice(-1)],
-      below: reading.below.map(filled),
-      hasHandler: true,
-    },
-    (_, all) => all.some(({ how, isReached, way }) => how === 'answered' && isReached && way.isUnsure),
+  const whole: Chain = {
+    language: scripts,
+    handOver,
+    asked: { method: contract.method, path: filled(path) },
+    functions: [...before, ...chain.slice(-1)],
+    hasHandler: true,
+  }
+  handlers.set(contract, { ...whole, functions: whole.functions.slice(-reading.route.handlers.length) })
+  const ways = waysThrough(tracer, { ...whole, below: reading.below.map(filled) }, (_, all) =>
+    all.some(({ how, isReached, way }) => how === 'answered' && isReached && way.isUnsure),
   )
   contract.hangsOnAddress ||= ways.some(({ way }) => way.hasSeenAddress)
   return judgeHandler(tracer, scripts, ways)

@@ -1,0 +1,107 @@
+import type { Field } from '../code'
+import { isKeyHeader } from '../frameworks/ways-to-sign-in'
+import type { Contract } from '../program/contract'
+import { fieldsIn } from '../program/meanings'
+import type { Tracing } from '../program/natives'
+import { isMissed, type Thing } from '../sign-in/anonymous/things'
+import type { Incomplete } from '../sign-in/anonymous/way'
+import { handlers, type Outcome, type Outcomes, waysWithout } from '../sign-in/anonymous/ways'
+import { usualHeaders } from './usual-headers'
+
+// An input is needed if no request without it succeeds: the handler is followed without it, along each execution path.
+
+/** A form with more fields is mostly checked field by field, and the first of them show that. */
+const mostSuspects = 16
+
+/** Notes that an input is needed, by its name and its place. */
+type Open = Map<string, () => void>
+
+const keyOf = (place: string, name: string): string =>
+  `${place} ${place === 'header' ? name.toLowerCase() : name}`
+
+/** The inputs of which the code hasn't said yet whether they may be left out. */
+function openInputs({ query, header, body, needed }: Contract, fields: readonly Field[]): Open {
+  const open: Open = new Map()
+  for (const [place, { typed, members }] of Object.entries({ query, header, body }))
+    for (const [name, input] of typed ? [] : members) {
+      const isAside = place === 'header' && (usualHeaders.test(name) || isKeyHeader.test(name))
+      if (input.required !== undefined || isAside) continue
+      open.set(keyOf(place, name), () => {
+        input.required = true
+      })
+    }
+  for (const { name } of fields) {
+    if (needed.get(fields)?.has(name)) continue
+    open.set(keyOf('field', name), () => needed.set(fields, (needed.get(fields) ?? new Set()).add(name)))
+  }
+  return open
+}
+
+export function noteNeeded(tracer: Tracing, contract: Contract): void {
+  const handler = handlers.get(contract)
+  const { typed } = contract.body
+  const fields = (handler && typed && fieldsIn(tracer.meanings.of(typed))) ?? []
+  const open = openInputs(contract, fields)
+  if (!handler || open.size === 0) return
+  const read = new Set<string>()
+  const without = (isLeftOut: (key: string) => boolean): Incomplete => ({
+    lacks(place, name, of) {
+      // What a form brings may stand in the address as well.
+      const places = of ? ['field'] : place === 'header' || place === 'cookie' ? [place] : ['query', 'body']
+      const key = places.map((one) => keyOf(one, name)).find((one) => open.has(one))
+      if (key === undefined || (of && of !== fields)) return false
+      read.add(key)
+      return isLeftOut(key)
+    },
+  })
+  /** Follows such a request until it doesn't fail. */
+  const follow = (isLeftOut: (key: string) => boolean, fails: Test) =>
+    waysWithout(tracer, { ...handler, incomplete: without(isLeftOut) }, (one) => !fails(one))
+  const isLost: Test = (one) => isFailed(one) || leadsAway(one)
+  const bare = follow(() => true, isLost)
+  if (!failsAlways(bare, isLost)) return
+  const whole = follow(
+    () => false,
+    (one) => isFailed(one) || isLed(one),
+  )
+  const answered = whole.filter((one) => !isFailed(one))
+  if (answered.length === 0 && !whole.isCut) return
+  // A request that has all of it may be sent elsewhere, too.
+  const fails = answered.every(isLed) ? isFailed : isLost
+  for (const suspect of [...read].slice(0, mostSuspects)) {
+    const ways = follow((key) => key === suspect, fails)
+    // Where no request was seen to succeed, only an error that follows at once is the fault of what is missing.
+    const isItsFault = answered.length > 0 || ways.every(({ how, way }) => how === 'refused' && way.isForWho)
+    if (failsAlways(ways, fails) && isItsFault) open.get(suspect)!()
+  }
+}
+
+type Test = (one: Outcome) => boolean
+
+/** Whether no execution path ends well, and what is missing has decided that. */
+const failsAlways = (ways: Outcomes, fails: Test): boolean =>
+  !ways.isCut && ways.every(fails) && ways.some(({ way }) => way.missedAfter !== undefined)
+
+const isLed: Test = ({ status }) => /^3/.test(status ?? '')
+
+/** What is missing sends it elsewhere at once. */
+const leadsAway: Test = (one) => isLed(one) && one.way.isForWho
+
+const isFailed: Test = ({ how, status, value }) =>
+  how === 'refused' || /^[45]/.test(status ?? '') || (how === 'answered' && saysFailure(value))
+
+const saysWhether = /^(?:success|ok|is_?ok)$/i
+const saysHow = /^(?:status|result)$/i
+const saysCode = /^(?:code|err_?(?:no|code))$/i
+
+/** `{ success: false, message: 'Which?' }`, whatever the status */
+function saysFailure(value: Thing | undefined): boolean {
+  const said = value?.is === 'object' ? (value.members.get('said') ?? value) : undefined
+  if (said?.is !== 'object') return false
+  return [...said.members].some(([name, one]) => {
+    if (one.is !== 'plain' || isMissed(one)) return false
+    if (saysWhether.test(name)) return one.value === false
+    if (saysHow.test(name)) return /^(?:error|fail\w*)$/i.test(String(one.value))
+    return saysCode.test(name) && !/^(?:0|200|undefined|null)$/.test(String(one.value))
+  })
+}
