@@ -236,8 +236,9 @@ test('names and related code lead to their place, and the tools above the code t
         'lib.ts': entry({ symbols: [sum] }),
       },
     ),
-    root: '/shop',
+    root: '/bank',
   }
+  await openReviewRecords('/bank')
   render(<ReviewWorkbench snapshot={snapshot} workspace={workspaceOf(snapshot, files)} />)
   found(finding('1', 5), finding('2', 30))
   const openA = async () => {
