@@ -11,6 +11,7 @@ import type { Reading } from '../routes'
 import type { Annotated, Sight } from './annotations-sought'
 import { handedTo, javaLanguage, type Target } from './anonymous'
 import { refuses, withOwnNames } from './filters'
+import { placeBehind, standsBefore } from './gateways'
 import { marksSought, opensToAll } from './marks'
 import { goTogether } from './modules'
 import { contextPath } from './servlets'
@@ -116,6 +117,8 @@ const bases = [
   'OncePerRequestFilter',
   'WebFilter',
   'ContainerRequestFilter',
+  'GlobalFilter',
+  'HttpServerFilter',
 ]
 const placed = once((): Set<TypeCode> => new Set())
 export const notePlaced = (tracer: Tracing, code: TypeCode): void => void placed(tracer).add(code)
@@ -177,16 +180,24 @@ export function metAt(reading: Reading, filter: Located<'function'>, usual?: Sig
   return isGate(reading, filter) ? [{ refuses: false }] : []
 }
 
+/** An operation as a guard in some file sees it: a gateway before its program knows it by another address. */
+export function seenBy(reading: Reading, file: string): Reading | undefined {
+  const { tracer, route } = reading
+  const { path: own } = route.module
+  if (standsBefore(tracer, file, own)) return { ...reading, path: placeBehind(tracer, own) + reading.path }
+  return goTogether(tracer.program, file, own) ? reading : undefined
+}
+
 /** The same of all filters of a program that stand before its controllers. */
 export function filteredAt(reading: Reading): Met[] {
-  const { tracer, route } = reading
-  return filtersOf(tracer).flatMap(({ filter, type }) =>
-    isPlaced(tracer, type) ||
-    !goTogether(tracer.program, filter.scope.module.path, route.module.path) ||
-    !isMeant(tracer, type, filter.scope.module)
+  const { tracer } = reading
+  return filtersOf(tracer).flatMap(({ filter, type }) => {
+    const { module } = filter.scope
+    const seen = seenBy(reading, module.path)
+    return !seen || isPlaced(tracer, type) || !isMeant(tracer, type, module)
       ? []
-      : metAt(reading, filter),
-  )
+      : metAt(seen, filter, seen === reading ? undefined : signInOf(tracer, module.path))
+  })
 }
 
 /** JAX-RS binds filters to methods: by a mark that both have, or by a feature that looks at the marks of methods. */
