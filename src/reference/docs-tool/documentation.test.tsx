@@ -4,7 +4,6 @@ import userEvent from '@testing-library/user-event'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { HeldEdit } from '../../base/held-edits'
 import { useDocumentStore } from '../../documents/use-document-store'
-import type { Schema } from '../../openapi/document'
 import { i18nReady } from '../../platform/texts-ready'
 import type { downloadDocs } from './download-docs'
 import { useDocsExport } from './use-docs-export'
@@ -12,8 +11,11 @@ import { useProtocolDocsEditor } from './use-protocol-docs-editor'
 
 const download = vi.hoisted(() => vi.fn<typeof downloadDocs>(async () => {}))
 vi.mock('./download-docs', () => ({ downloadDocs: download }))
+interface Titled {
+  title?: string
+}
 vi.mock('../../schema-designer/schema-tree-field', () => ({
-  SchemaTreeField: ({ schema, onChange }: { schema: Schema; onChange: (schema: Schema) => void }) => (
+  SchemaTreeField: ({ schema, onChange }: { schema: Titled; onChange: (schema: Titled) => void }) => (
     <input
       aria-label="Fields"
       value={schema.title ?? ''}

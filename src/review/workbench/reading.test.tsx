@@ -288,6 +288,6 @@ test('names and related code lead to their place, and the tools above the code t
   expect(listed()).toEqual(['a.ts', 'b.ts', 'src/cart.ts'])
   fireEvent.change(screen.getByLabelText('Search files…'), { target: { value: 'CART' } })
   expect(listed()).toEqual(['src/cart.ts'])
-  fireEvent.click(screen.getByTitle('src/cart.ts', { selector: '.kr-structure-files *' } as object))
+  fireEvent.click(document.querySelector('.kr-structure-files [title="src/cart.ts"]')!)
   expect(selected()).toBe('src/cart.ts')
 })
