@@ -2,8 +2,8 @@
 import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import { expect, test, vi } from 'vitest'
 import { useDocumentStore } from '../../documents/use-document-store'
-import { i18nReady } from '../../platform/texts-ready'
 import { useBottomPanelStore } from '../../platform/panels/bottom-panel-store'
+import { i18nReady } from '../../platform/texts-ready'
 import { KeepAlive } from '../../ui-kit/keep-alive'
 import { StorageView } from './storage-view'
 
