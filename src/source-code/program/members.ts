@@ -553,8 +553,14 @@ export class Members {
     const around = (self.is === 'type' && self.scope) || module.scope
     const evaluate = (value: Expression) => {
       this.#computed.add(field)
+      const scope = new Scope(module, around, self)
+      // `CHOICES = ((ON, 'On'), (OFF, 'Off'))` means what stands above it in the class.
+      if (self.is === 'type' && module.language === 'python')
+        for (const above of self.code.fields.slice(0, self.code.fields.indexOf(field)))
+          if (above.value && /^(?:text|constant)$/.test(above.value.is))
+            scope.names.set(above.name, this.tracer.evaluate(above.value, scope))
       try {
-        return this.tracer.evaluate(value, new Scope(module, around, self))
+        return this.tracer.evaluate(value, scope)
       } finally {
         this.#computed.delete(field)
       }
