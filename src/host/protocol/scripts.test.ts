@@ -226,6 +226,7 @@ test('a test that is async counts when it is over', async () => {
   const after = `pm.test("holds", async () => { await new Promise((done) => setTimeout(done, 5)); pm.expect(1).to.eql(1) })
     pm.test("fails", async () => { await crypto.subtle.digest("SHA-1", new Uint8Array(1)); pm.expect(1).to.eql(2) })
     pm.test("throws", async () => { throw new TypeError("early") }).test("next", () => {})
+    pm.test("gives up", () => Promise.reject())
     pm.test("called back", (done) => setTimeout(done, 1))`
   const { scripts } = (await send(url, { scripts: { after } })).result
   expect(scripts!.test[0]!.error).toBeUndefined()
@@ -236,6 +237,7 @@ test('a test that is async counts when it is over', async () => {
       ['fails', [false, 'expected 1 to deeply equal 2']],
       ['throws', [false, 'TypeError: early']],
       ['next', [true, undefined]],
+      ['gives up', [false, 'Rejected with undefined']],
       ['called back', [true, undefined]],
     ]),
   )

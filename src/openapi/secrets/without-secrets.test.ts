@@ -46,6 +46,11 @@ test.each([
   ['"set-cookie": [\n  "sid=abc"\n]', '"set-cookie": [\n  "[redacted]"\n]'],
   ['{"name": "X-Api-Key", "value": "abc"}', '{"name": "X-Api-Key", "value": "[redacted]"}'],
   ['{"secret": "cut o', '{"secret": "[redacted]'],
+  // Only the whole of it could be what somebody fills in.
+  ...['yourSw0rdfish', 'string99', `\${env}k4Rt9vBx`, '{{env}}k4Rt9vBx', '<env>k4Rt9vBx'].map((secret) => [
+    `{"token":"${secret}"}`,
+    '{"token":"[redacted]"}',
+  ]),
   ['DB_HOST=db\nDB_PASS=swordfish\nLOG=all', 'DB_HOST=db\nDB_PASS=[redacted]\nLOG=all'],
   ['login:\n  password: hunter2\n  page: 2', 'login:\n  password: [redacted]\n  page: 2'],
   ['run --token hunter2 --page 2', 'run --token [redacted] --page 2'],
@@ -56,6 +61,7 @@ test.each([
   ['Authorization: ApiKey h7Gf53kLmn0Q', 'Authorization: ApiKey [redacted]'],
   ['my API key is h7Gf53kLmn0Q', 'my API key is [redacted]'],
   ['<Login><Password>word</Password></Login>', '<Login><Password>[redacted]</Password></Login>'],
+  ['<p:Password type="text">word</p:Password>', '<p:Password type="text">[redacted]</p:Password>'],
   [`headers.set('X-Api-Key', 'word')`, `headers.set('X-Api-Key', '[redacted]')`],
   ['get(url, auth=("me", "word"))', 'get(url, auth=("me", "[redacted]"))'],
   ['db.setPassword("word")', 'db.setPassword("[redacted]")'],

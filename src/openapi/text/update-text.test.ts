@@ -2,6 +2,7 @@ import { dump } from 'js-yaml'
 import { expect, test } from 'vitest'
 import { randomSequence } from '../../base/test/random-sequence'
 import { parseYaml } from '../parse-spec'
+import { noteDigits } from './long-numbers'
 import { updateText } from './update-text'
 
 const next = randomSequence(2026)
@@ -112,6 +113,12 @@ test.each([
   const updated = updateText(text, before, after)
   expect(JSON.parse(updated)).toEqual(after)
   expect(updated).toBe(JSON.stringify(after, null, 2))
+})
+
+test('a long number has the digits that somebody has typed, though no program can count so far', () => {
+  const typed = '9223372036854775807'
+  noteDigits(`{"maximum": ${typed}}`)
+  expect(updateText('a: 1\n', { a: 1 }, { a: JSON.parse(typed) })).toBe(`a: ${typed}\n`)
 })
 
 test('a change in many places of a large JSON object leaves the rest of its text', () => {

@@ -1,5 +1,5 @@
 import type { FunctionCode } from '../code'
-import type { Contract } from '../program/contract'
+import type { Contract, Reply } from '../program/contract'
 import type { Tracing } from '../program/natives'
 import { once } from '../program/once'
 import { type Input, type Located, membersOf, oneOf, type Value } from '../program/values'
@@ -71,7 +71,9 @@ export function followMiddleware(
   } else if (one.is === 'outside') tracer.call(one, args(), route.module)
   // It answers only those who have not signed in, with errors, or with what it would have said: `catch (error) { … }`.
   contract.endStatus()
-  contract.replies.push(...contract.replies.splice(replies).filter(({ isUsual }) => !isUsual))
+  // `res.status(200).json({ next: '/consent' })` sends some away: what the operation gives, its handler says.
+  const isOfOthers = ({ isUsual, status }: Reply) => isUsual || (isJudged && /^2/.test(status))
+  contract.replies.push(...contract.replies.splice(replies).filter((one) => !isOfOthers(one)))
   // `if (!(await sso.check(req, res))) return`: code that isn't here may have refused it.
   const mayBeRefused = [...contract.handedTo].some((name) => !isHarmless(name))
   if (mayBeRefused && route.module.language === 'javascript') contract.gaps.add('auth-unknown')

@@ -1,3 +1,4 @@
+import { named } from '../code'
 import { becomes } from '../program/builtins'
 import { type Call, type Knowledge, methodsOf, type Native } from '../program/natives'
 import {
@@ -162,6 +163,13 @@ export const javaLibrary: Knowledge = {
         return said === undefined ? unknown : list(said.split(between).map((one) => text(one.trim())))
       }) as Native,
     ),
+    // `Kind.valueOf(text)`, of an enumeration of the program
+    'any.valueOf': ({ self, tracer }) => {
+      const type = oneOf(self)
+      return type.is === 'type' && type.module.language === 'java' && type.code.sort === 'enum'
+        ? tracer.instance({ type: named(type.code.name), module: type.module })
+        : undefined
+    },
     ...each('Integer.parseInt Integer.valueOf Long.parseLong Long.valueOf', becomes(integer)),
     ...each('UUID.randomUUID', () => shaped(format('uuid'))),
     ...each('LocalDateTime.now Instant.now ZonedDateTime.now', () => shaped(format('date-time'))),

@@ -355,7 +355,8 @@ export const builtins: Knowledge = {
       ...each('getAll getlist', ({ self, args }) => {
         const one = oneOf(self)
         const name = textOf(args[0])
-        if (one.is !== 'input' || name === undefined) return unknown
+        if (one.is !== 'input') return unknown
+        if (name === undefined) return list([{ is: 'input', input: one.input.any }], true)
         const input = one.input.get(name)
         input.schema = { type: 'array', items: { type: 'string' } }
         return list([{ is: 'input', input }], true)

@@ -121,6 +121,8 @@ export class Members {
 
   /** Object literals of the current answer. Objects that a script keeps for longer may have got more members since. */
   readonly written = new WeakSet<object>()
+  /** How many members an object literal of a program's start had: one with as many got none since. */
+  readonly counts = new WeakMap<object, number>()
 
   /** Sets a member of a function, a list or an object of a package: `app.users = …`. */
   put(owner: Value, name: string, value: Value | undefined): void {
@@ -128,6 +130,19 @@ export class Members {
     this.#put.set(owner, members)
     if (value) members.set(name, value)
     else members.delete(name)
+  }
+
+  /** `const route: Route = { path: '/cars' }`: what its type lets it leave out, and nothing has put there since. */
+  #leftOut({ members, type, open, like }: Located<'object'>, name: string): Value | undefined {
+    const isWritten = this.tracer.contract.isAnswering && this.counts.get(members) === members.size
+    const meaning = isWritten && type && !open && !like ? this.tracer.meanings.of(type) : undefined
+    const field = meaning?.is === 'defined' ? meaning.code.fields.find((one) => one.name === name) : undefined
+    return field?.optional ? lacking : undefined
+  }
+
+  #isAsWritten({ members }: Located<'object'>): boolean {
+    if (this.written.has(members)) return true
+    return this.tracer.contract.isAnswering && this.counts.get(members) === members.size
   }
 
   /** Whether a member was set on a value of which only the type is known. */
@@ -264,6 +279,7 @@ export class Members {
         const own =
           (isCalled && module.language === 'rust' ? this.#methodBeside(value, name) : undefined) ??
           value.members.get(name) ??
+          (isCalled ? undefined : this.#leftOut(value, name)) ??
           this.#promoted(value, name) ??
           (value.type && this.own(value, name, module))
         if (own) return own
@@ -276,7 +292,7 @@ export class Members {
         if (this.calls.has(`object.${name}`)) return outside(`object.${name}`, { self: value })
         // `answer.data`, where an object was written out without that; an empty one mostly stands for something else.
         const isClosed = value.members.size > 0 && !(value.open || value.like || value.each || value.type)
-        if (isClosed && !isCalled && this.written.has(value.members)) return lacking
+        if (isClosed && !isCalled && this.#isAsWritten(value)) return lacking
         return value.each ?? (value.type ? outside(name, { self: value }) : unknown)
       }
       case 'type':
@@ -537,8 +553,14 @@ export class Members {
     const around = (self.is === 'type' && self.scope) || module.scope
     const evaluate = (value: Expression) => {
       this.#computed.add(field)
+      const scope = new Scope(module, around, self)
+      // `CHOICES = ((ON, 'On'), (OFF, 'Off'))` means what stands above it in the class.
+      if (self.is === 'type' && module.language === 'python')
+        for (const above of self.code.fields.slice(0, self.code.fields.indexOf(field)))
+          if (above.value && /^(?:text|constant)$/.test(above.value.is))
+            scope.names.set(above.name, this.tracer.evaluate(above.value, scope))
       try {
-        return this.tracer.evaluate(value, new Scope(module, around, self))
+        return this.tracer.evaluate(value, scope)
       } finally {
         this.#computed.delete(field)
       }

@@ -608,9 +608,23 @@ export class Names {
       // In Java, a class within another one has a longer name.
       const isInner = module.language === 'java' && !other.code.body.some(declares(type))
       if (type && !isInner) return type
-      inner ??= type
+      if (type && !this.#isHiddenBy(module, other, name)) inner ??= type
     }
     return inner
+  }
+
+  /** With `import jakarta.ws.rs.core.*`, a `Response` within another class isn't meant, but for those that build on it. */
+  #isHiddenBy({ code: { imports, body } }: Module, other: Module, name: string): boolean {
+    const isOfPackage = ({ local, from }: Import) =>
+      local === '*' && !this.program.paths.some((path) => path.includes(`/${from.replaceAll('.', '/')}/`))
+    const isBase = (one: Statement) =>
+      one.is === 'type' &&
+      one.code.bases.some((base) => base.is === 'named' && other.types.has(base.name) && base.name !== name)
+    // `import static shop.Limits.Page.*`
+    const isWithin = ({ from }: Import) =>
+      from.startsWith(`${other.code.space}.`) &&
+      other.types.has(from.slice(other.code.space.length + 1).split('.', 1)[0]!)
+    return imports.some(isOfPackage) && !imports.some(isWithin) && !body.some(isBase)
   }
 
   /** `impl Paths for Scope` lets the types of packages do more. */

@@ -109,7 +109,9 @@ export class Input {
 
   /** `for (const [name, one] of all) copy[name] = one`: a loop that copies all of it reads no parameter yet. */
   copied(): Input {
-    if (!this.item?.isUsed) this.item = undefined
+    // `copy[name] = one ?? ''` only says that each is a text.
+    const isText = this.item?.schema?.type === 'string' && !this.item.isPassedOn
+    if (!this.item?.isUsed || isText) this.item = undefined
     return this
   }
 

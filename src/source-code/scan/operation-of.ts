@@ -150,7 +150,7 @@ function pathParameters(
   })
 }
 
-const anyHeader = /"(?:Headers(?:Init)?|IncomingHttpHeaders)"/
+const ofAnyNames = /"(?:Headers(?:Init)?|IncomingHttpHeaders|(?:Readonly)?URLSearchParams)"/
 
 function inputParameters(
   place: 'query' | 'header' | 'cookie',
@@ -160,8 +160,8 @@ function inputParameters(
 ): Parameter[] {
   const gap = place === 'header' ? 'header-unknown' : 'query-unknown'
   // `function session(headers: Headers)` says nothing of which there are.
-  const isAnyHeader = place === 'header' && anyHeader.test(JSON.stringify(input.typed?.type ?? ''))
-  const typed = isAnyHeader ? undefined : input.typed && schemas.resolved(schemas.ofType(input.typed))
+  const isOfAnyNames = ofAnyNames.test(JSON.stringify(input.typed?.type ?? ''))
+  const typed = isOfAnyNames ? undefined : input.typed && schemas.resolved(schemas.ofType(input.typed))
   // `headers: Record<string, string>` doesn't either.
   const said = place === 'header' && !typed?.properties ? undefined : typed
   const properties = Object.entries(recordOf(said?.properties))
@@ -229,6 +229,9 @@ function bodyOf(
 ): ScanOperation['requestBody'] {
   if (contract.bodyTypes.size === 0) return undefined
   const { body, needed } = contract
+  // `typeof request.body === 'string' ? JSON.parse(request.body) : request.body`: JSON that is sent is hardly ever one text.
+  const isText = body.schema?.type === 'string' && !body.schema.format && !body.isDeclared
+  if (isScript && isText && contract.bodyTypes.has('application/json')) body.schema = undefined
   const isUntyped = isScript && !body.typed && !body.schema
   const said = isUntyped ? namedFields(schemas.ofInput(body)) : schemas.ofInput(body)
   const schema = body.typed && needed.size > 0 ? schemas.asking(said, body.typed, needed) : said

@@ -31,24 +31,19 @@ export function goName(field: Field, tag: string): { name: string; rest: string[
 const checksOf = (field: Field): string[] =>
   (textArgument(markOf(field, 'binding')) ?? textArgument(markOf(field, 'validate')) ?? '').split(',')
 
-/** What an empty text doesn't pass. */
-const asksText =
-  /^(?:oneof|email|ur[il]|http_url|uuid\w*|alpha\w*|numeric|number|e164|ip(?:v[46])?|cidr|fqdn|hostname\w*|datetime|json|startswith|contains)$/
+/** An empty value fails these. */
+const failsEmpty =
+  /^(?:(?:min|gte|len)=0*[1-9]\d*|gt=\d+|email|ur[il]|uuid\d?|ip(?:v[46])?|hostname\w*|fqdn|alpha\w*|numeric|e164|json|jwt|base64\w*|datetime=.+|oneof=[^ ].*)$/
 
-/** `binding:"required"`, and `binding:"gte=6"` without `omitempty`, which refuses what is left out as well. */
-export function mustBeSent(field: Field): boolean {
+/**
+ * `binding:"gte=1,lte=127"`: what is left out is empty, and too short. Tags for other checkers count only where the
+ * program asks these.
+ */
+export const isNeeded = (field: Field): boolean => {
   const checks = checksOf(field)
-  if (checks.includes('required')) return true
-  // Programs may check `validate:"gte=6"` or not; Gin always does.
-  if (!markOf(field, 'binding')) return false
   const own = checks.includes('dive') ? checks.slice(0, checks.indexOf('dive')) : checks
-  if (own.some((one) => /^(?:omit(?:empty|nil|zero)|required_\w+|excluded_\w+|isdefault)\b/.test(one)))
-    return false
-  return own.some((one) => {
-    const [name = '', value = ''] = one.split('=')
-    if (/^(?:min|gte|len|eq)$/.test(name)) return Number(value) > 0
-    return name === 'gt' ? Number(value) >= 0 : asksText.test(name) && isText(field)
-  })
+  const isChecked = markOf(field, 'binding') !== undefined && !own.some((one) => /^omit/.test(one))
+  return own.includes('required') || (isChecked && own.some((one) => failsEmpty.test(one)))
 }
 
 const isText = (field: Field) => {
@@ -187,7 +182,7 @@ export const goTypes: TypeRules = {
     const isGiven = isAlwaysWritten(field, owner, called.rest)
     return {
       name: called.name,
-      required: isGiven || mustBeSent(field),
+      required: isGiven || isNeeded(field),
       isGiven,
       schema: { ...(called.rest.includes('string') && string), ...described(field.doc), ...goLimits(field) },
     }

@@ -103,6 +103,36 @@ test.each([
   expect(() => applyBrowserAuth(auth, {}, {}, i18n.t)).toThrow(expect.objectContaining({ code, message }))
 })
 
+test('nobody signs with an empty secret: a server would only say that it knows no such caller', () => {
+  // Of these the name alone may do, and tokens of OAuth 2.0 are fetched.
+  const others = ['none', 'basic', 'digest', 'ntlm', 'oauth2']
+  for (const capability of AuthCapabilityTable.filter(({ type }) => !others.includes(type))) {
+    const fields = capability.groups.flatMap((group) => group.fields)
+    const filledIn = (isFilled: (isSecret: boolean) => boolean) =>
+      fields.reduce(
+        (auth, { key, secret }) =>
+          isFilled(secret === true) && !readAuthField(auth, capability, key)
+            ? writeAuthField(auth, capability, key, 'x')
+            : auth,
+        defaultAuthFor(capability.type),
+      )
+    expect(
+      emptyAuthField(
+        filledIn(() => true),
+        capability,
+      ),
+      capability.type,
+    ).toBeUndefined()
+    const missing = emptyAuthField(
+      filledIn((isSecret) => !isSecret),
+      capability,
+    )
+    expect(fields.find(({ key }) => key === missing)?.secret, `${capability.type} lacks ${missing}`).toBe(
+      true,
+    )
+  }
+})
+
 test('only what is no secret may be written down', () => {
   const secret = 's3cret'
   const oauth2: AuthConfig = {

@@ -32,6 +32,7 @@ const variables = [
   variable('id', 'a/b'),
   variable('count', '9007199254740993'),
   variable('host', 'a.example'),
+  variable('marks', 'a < "b"'),
 ]
 
 /** The request of an operation, with some of it edited. */
@@ -120,6 +121,11 @@ test.each<[string, Case, Partial<PreparedRequest>]>([
       query: { q: '{{id}}' },
       payload: '{"n": {{count}}, "big": 9007199254740993}',
     },
+  ],
+  [
+    'in XML a value arrives as it is, whatever marks it has',
+    { body: '<a>{{marks}}<![CDATA[{{marks}}]]></a>', bodyType: 'application/xml' },
+    { payload: '<a>a &lt; &quot;b&quot;<![CDATA[a < "b"]]></a>' },
   ],
   [
     'a credential goes where its kind says',

@@ -34,6 +34,11 @@ test.each([
   expect(addressAfterRows(url, rows(given))).toBe(expected)
 })
 
+test('a row that is switched off leaves the address, though both say the same', () => {
+  const off = { [parameterKey('query', 'x')]: { value: '2', enabled: false } }
+  expect(addressAfterRows('/a?x=2&other=1', off)).toBe('/a?other=1')
+})
+
 test('rows of one name share what the address has under it', () => {
   const twins = [...parameters, { name: 'x', in: 'query' }]
   const second = parameterKey('query', 'x', 2)

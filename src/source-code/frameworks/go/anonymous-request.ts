@@ -49,6 +49,7 @@ export interface Kept {
   request: Of<'object'>
   writer: Of<'object'>
   context: Of<'object'>
+  readonly cookie: string | undefined
   /** Contexts of the program's own that are put around it, by their types. */
   readonly own: Map<unknown, Of<'object'>>
 }
@@ -203,7 +204,7 @@ const query = (way: Way) =>
 const ofDevice = /client|device|player|unique/i
 
 const cookieOf = (way: Way, name: Thing | undefined): Thing | undefined => {
-  const key = textIn(name)
+  const key = textIn(name) ?? keptFor(way).cookie
   if (key === undefined) return way.look('user', 'cookie')
   const isHis =
     showsWho.test(`${key} ${way.here?.code.name}`) && !isForOthers.test(key) && !ofDevice.test(key)
@@ -396,7 +397,8 @@ const ofFramework = /"((?:gin|echo|iris)\.Context|fiber\.Ctx)"/
 /** Something of a type of the program's own, made for this request. */
 const isOwn = (one: Thing): boolean => one.is === 'object' && one.type !== undefined
 
-export function goRequest(way: Way, asked: Asked): Handed {
+/** @param cookie the only one that the program reads, where its name is a setting */
+export function goRequest(way: Way, asked: Asked, cookie?: string): Handed {
   const context: Of<'object'> = objectOf({
     Value: native(([key = unknown]) => find(way, key)),
     '...': unknown,
@@ -412,6 +414,7 @@ export function goRequest(way: Way, asked: Asked): Handed {
     request,
     writer,
     context,
+    cookie,
     own: new Map(),
   }
   requests.set(way, kept)

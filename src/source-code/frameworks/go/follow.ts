@@ -1,4 +1,4 @@
-import type { Contract } from '../../program/contract'
+import { type Contract, formType } from '../../program/contract'
 import { allOf, type Located, oneOf, type Value } from '../../program/values'
 import { showAddress } from '../addresses-seen'
 import { replyToErrors } from '../replies'
@@ -27,9 +27,20 @@ export function followHandlers(reading: Reading, args: Args, answer?: (value: Va
       followMiddleware(reading, one, args, at < reading.guards.length ? reading.below[at] : path)
   }
   if (last) followOwn(reading, inTurn(reading.tracer, last), args, answer)
+  leaveOutVariables(reading)
   // By now, types that functions declare within are known.
   const guards = before.filter((one) => !isPlace(one))
   contract.guards.push(whoMayCall(reading, guards, last))
+}
+
+/** `params.Get(r, "id")` looks into the form and the query before the address, where it stands. */
+function leaveOutVariables({ contract, path }: Reading): void {
+  const { query, body, bodyTypes } = contract
+  for (const [, name] of path.matchAll(/[{:](\w+)/g)) {
+    if (query.members.get(name!)?.required !== true) query.members.delete(name!)
+    if (!bodyTypes.has(formType) || body.typed || !body.members.delete(name!)) continue
+    if (body.members.size === 0) bodyTypes.clear()
+  }
 }
 
 /** `make([]echo.MiddlewareFunc, len(guards))`, where there are none */
@@ -64,6 +75,9 @@ function followOwn(
   passedOnIn(tracer, () => followAnswer(reading, first, args, answer), handed, last)
 }
 
+/** Logs tell requests apart by these. */
+const namesRequest = /^x-(?:request|correlation|trace)-id$/i
+
 function followMiddleware(
   reading: Reading,
   one: Located<'function'>,
@@ -94,6 +108,7 @@ function followMiddleware(
   contract.query.item = undefined
   // What checks or logs whole requests asks for no parameter of this route.
   ;[header.isPassedOn, query.isPassedOn] = before
+  for (const name of header.members.keys()) if (namesRequest.test(name)) header.members.delete(name)
   contract.isHandedOn = false
   contract.isCut = isCut
   // `r.Body = http.MaxBytesReader(w, r.Body, most)` doesn't mean that the route takes a body.

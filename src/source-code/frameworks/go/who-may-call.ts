@@ -17,6 +17,9 @@ import { inTurn } from './own-chains'
 /** Fills path parameters with a value that no list of exceptions names. */
 const filled = (path: string) => path.replace(/\{[^}]*\}|:\w+|\*\w*/g, '1')
 
+const onlyCookie = ({ cookie: { members } }: Contract): string | undefined =>
+  members.size === 1 ? [...members.keys()][0] : undefined
+
 const chainOf = (
   { contract, path }: Reading,
   functions: readonly Value[],
@@ -24,7 +27,7 @@ const chainOf = (
   adapter?: Value,
 ): Chain => ({
   language: goLanguage,
-  handOver: goRequest,
+  handOver: (way, asked) => goRequest(way, asked, onlyCookie(contract)),
   asked: { method: contract.method, path: filled(path) },
   functions,
   hasHandler,
@@ -36,6 +39,9 @@ const around = (one: Value): Value[] =>
   one.is === 'function'
     ? (one.within?.split(' ') ?? []).flatMap((name) => (wraps.test(name) ? [] : [outside(name)]))
     : []
+
+/** People have no account yet. */
+const comesBefore = /\/(?:register|registration)\/?$/i
 
 export function whoMayCall(reading: Reading, before: readonly Value[], handler: Value | undefined): Guard {
   const { tracer, contract, path } = reading
@@ -59,7 +65,8 @@ export function whoMayCall(reading: Reading, before: readonly Value[], handler: 
   ]
   const ways = waysTo(reading, standing, last, adapter)
   // A wrong password is refused, too.
-  if (signsInThere.test(path) && ways.some(({ isReached }) => isReached)) return { does: 'answers' }
+  if ((signsInThere.test(path) || comesBefore.test(path)) && ways.some(({ isReached }) => isReached))
+    return { does: 'answers' }
   const found = judgeHandler(tracer, goLanguage, ways)
   if (found.does.startsWith('asks')) leaveOutCredentials(contract, ways)
   const isMute = before.some((guard) => isUnread(reading, oneOf(guard)))

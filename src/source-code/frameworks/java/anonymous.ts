@@ -93,6 +93,7 @@ function requestOf(way: Way, { method, path, below, annotated }: Target, sight: 
   })
   const headers = objectOf({
     ...natives('getFirst get getHeader getHeaderString getRequestHeader containsKey getOrEmpty', header),
+    getAuthorization: native(() => way.look('header', 'Authorization')),
     '...': unknown,
   })
   const cookie = native(([name]) => way.look('cookie', textIn(name) ?? ''))
@@ -207,7 +208,7 @@ export function handedTo(way: Way, filter: Located<'function'>, target: Target, 
     },
     answer(given) {
       const isPassed = kind === 'hands on' ? false : kind === 'passes by returning' || way.decide(given)
-      return new End(isPassed ? 'passed' : 'refused', undefined, given)
+      return new End(isPassed ? 'passed' : 'refused', isPassed ? undefined : statusIn(given), given)
     },
   }
 }
@@ -338,6 +339,9 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
     const held = way.call(first, [something])
     return held.is === 'plain' && held.isMissed && !held.value ? missing : unknown
   }
+  // `Mono.fromCallable(() -> settings.isOpen()).flux().switchMap(isOpen -> …)`
+  if (/^(?:switchMap|concatMap|flatMapMany)$/.test(name) && first.is === 'function')
+    return way.call(first, [self ?? unknown])
   // `orders.find(id).map(order -> …)`: there may be none.
   const isMaybe = way.isLast && self === unknown && first.is === 'function'
   if (isMaybe && /^(?:map|flatMap|ifPresent)$/.test(name) && !way.choose()) return plain(undefined)
@@ -477,7 +481,7 @@ function knownByPath(way: Way, path: string, args: Given): Thing | undefined {
   // `HttpStatus.UNAUTHORIZED.value()`
   if (/^HttpStatus\.\w+\.\w*(?:[vV]alue|[cC]ode)$/.test(path))
     return plain(Number(statusNamed(path.split('.')[1]!)))
-  if (/^StpUtil\./.test(path)) {
+  if (/^(?:StpUtil|[sS]tpLogic[\w()]*)\./.test(path)) {
     const found = way.look('session', '')
     return /^(?:check|getLoginId(?!DefaultNull))/.test(name) ? demand(way, found) : found
   }
@@ -517,12 +521,22 @@ export function fitsWhole(pattern: string | undefined, text: string | undefined)
 
 /** `SaRouter.match("/**").notMatch("/login").check(() -> StpUtil.checkLogin())` */
 function router(way: Way, isMet: boolean, name: string, args: Given): Thing {
+  // `SaRouter.match("/open/**").stop()`: no later rule is asked.
+  if (name === 'stop' && isMet) throw new End('passed')
   const said = args.filter(({ is }) => is !== 'function')
+  const methods = said.flatMap((one) =>
+    one.is === 'started' && one.value.is === 'outside'
+      ? (/\bSaHttpMethod\.(\w+)$/.exec(one.value.path)?.[1] ?? [])
+      : [],
+  )
   const patterns = said.flatMap((one) => (one.is === 'list' ? one.items : [one])).map(textIn)
   const address = textIn(way.call(way.member(way.request!, 'getServletPath'), []))
   const isKnown = patterns.some((one) => one !== undefined && address !== undefined && fits(one, address))
+  const method = textIn(way.call(way.member(way.request!, 'getMethod'), []))
   const isOne =
-    isKnown || (/^(?:notM|m)atch$/.test(name) && patterns.includes(undefined) && way.decide(unknown))
+    methods.length > 0
+      ? methods.some((one) => one === method || one === 'ALL')
+      : isKnown || (/^(?:notM|m)atch$/.test(name) && patterns.includes(undefined) && way.decide(unknown))
   const isNow = name === 'match' ? isMet && isOne : name === 'notMatch' ? isMet && !isOne : isMet
   const check = args.findLast((one) => one.is === 'function')
   if (check && isNow) way.call(check, [something])

@@ -460,9 +460,10 @@ const isOfText = (from: Argument['from']) => /^(?:path|query|header|cookie)$/.te
 
 /** `@PathParam("name") ShopName name`: an object that is made of a text, there, is sent as that. */
 function asText(schema: JsonObject, schemas: Schemas): JsonObject {
-  const { type, items, properties, allOf, oneOf } = schemas.resolved(schema)
+  const whole = schemas.resolved(schema)
+  const { type, items, properties, allOf, oneOf } = whole
   if (type === 'array') return { type, items: asText(recordOf(items), schemas) }
-  return isEmpty(schema) || properties || allOf || oneOf ? { type: 'string' } : schema
+  return isEmpty(whole) || properties || allOf || oneOf ? { type: 'string' } : schema
 }
 
 /**

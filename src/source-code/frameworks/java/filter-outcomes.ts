@@ -6,14 +6,16 @@ import type { Located, Module } from '../../program/values'
 import { judgeMiddleware } from '../../sign-in/anonymous/judge'
 import { type Chain, type Outcomes, waysThrough } from '../../sign-in/anonymous/ways'
 import { isTestFile } from '../../test-files'
-import { methodOf, selfOf } from '../marks'
+import { Marks, methodOf, selfOf } from '../marks'
 import type { Reading } from '../routes'
 import type { Annotated, Sight } from './annotations-sought'
 import { handedTo, javaLanguage, type Target } from './anonymous'
 import { refuses, withOwnNames } from './filters'
+import { placeBehind, standsBefore } from './gateways'
 import { marksSought, opensToAll } from './marks'
 import { goTogether } from './modules'
 import { contextPath } from './servlets'
+import { settingsBelow } from './settings'
 import { signInOf } from './sign-in'
 
 // What filters and interceptors do with an anonymous request.
@@ -116,6 +118,8 @@ const bases = [
   'OncePerRequestFilter',
   'WebFilter',
   'ContainerRequestFilter',
+  'GlobalFilter',
+  'HttpServerFilter',
 ]
 const placed = once((): Set<TypeCode> => new Set())
 export const notePlaced = (tracer: Tracing, code: TypeCode): void => void placed(tracer).add(code)
@@ -129,12 +133,23 @@ interface Filter {
 const filtersOf = once((tracer: Tracing): Filter[] => {
   const names = withOwnNames(tracer, bases)
   const modules = new Set(names.flatMap((name) => tracer.program.building('java', name)))
-  return [...modules].flatMap((module) => (isTestFile(module.path) ? [] : filtersIn(module, names)))
+  return [...modules].flatMap((module) => (isTestFile(module.path) ? [] : filtersIn(tracer, module, names)))
 })
 
-function filtersIn(module: Module, names: readonly string[]): Filter[] {
+/** `@Requires(property = "shop.demo")`, where no settings say anything of that */
+function isLeftOut(tracer: Tracing, code: TypeCode, module: Module): boolean {
+  const marks = new Marks(tracer, module, code)
+  return marks.all(code, 'Requires').some((mark) => {
+    const name = mark.args.length === 1 ? marks.text(mark, 'property') : undefined
+    return name !== undefined && settingsBelow(tracer.program, name, module.path).size === 0
+  })
+}
+
+function filtersIn(tracer: Tracing, module: Module, names: readonly string[]): Filter[] {
   return [...module.types.values()].flatMap(({ code }) => {
-    const isFilter = code.bases.some((base) => base.is === 'named' && names.includes(base.name))
+    const isFilter =
+      code.bases.some((base) => base.is === 'named' && names.includes(base.name)) &&
+      !isLeftOut(tracer, code, module)
     const method =
       isFilter && code.methods.find(({ name }) => /^(?:doFilter(?:Internal)?|filter)$/.test(name))
     const filter = method && { ...methodOf(method, code, module), self: selfOf(code, module) }
@@ -177,16 +192,24 @@ export function metAt(reading: Reading, filter: Located<'function'>, usual?: Sig
   return isGate(reading, filter) ? [{ refuses: false }] : []
 }
 
+/** An operation as a guard in some file sees it: a gateway before its program knows it by another address. */
+export function seenBy(reading: Reading, file: string): Reading | undefined {
+  const { tracer, route } = reading
+  const { path: own } = route.module
+  if (standsBefore(tracer, file, own)) return { ...reading, path: placeBehind(tracer, own) + reading.path }
+  return goTogether(tracer.program, file, own) ? reading : undefined
+}
+
 /** The same of all filters of a program that stand before its controllers. */
 export function filteredAt(reading: Reading): Met[] {
-  const { tracer, route } = reading
-  return filtersOf(tracer).flatMap(({ filter, type }) =>
-    isPlaced(tracer, type) ||
-    !goTogether(tracer.program, filter.scope.module.path, route.module.path) ||
-    !isMeant(tracer, type, filter.scope.module)
+  const { tracer } = reading
+  return filtersOf(tracer).flatMap(({ filter, type }) => {
+    const { module } = filter.scope
+    const seen = seenBy(reading, module.path)
+    return !seen || isPlaced(tracer, type) || !isMeant(tracer, type, module)
       ? []
-      : metAt(reading, filter),
-  )
+      : metAt(seen, filter, seen === reading ? undefined : signInOf(tracer, module.path))
+  })
 }
 
 /** JAX-RS binds filters to methods: by a mark that both have, or by a feature that looks at the marks of methods. */

@@ -132,8 +132,5 @@ const areIntercepted = onceAround(
     isSaidIn(sources(tracer, file, configurers), putsGuard),
 )
 
-/** Filters of other kinds, whose code isn't followed for each address. */
-export const areFilteredElsewhere = onceAround(
-  (tracer, file): boolean =>
-    addedGuard.in(tracer) === true || isSaidIn(sources(tracer, file, ['HttpServerFilter']), refuses),
-)
+/** Filters that are put there by hand, whose code isn't followed for each address. */
+export const areFilteredElsewhere = (tracer: Tracing): boolean => addedGuard.in(tracer) === true

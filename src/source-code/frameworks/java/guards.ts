@@ -6,9 +6,10 @@ import { isTestFile } from '../../test-files'
 import { each } from '../../types/basics'
 import { methodOf, selfOf } from '../marks'
 import type { Reading } from '../routes'
-import { isPlaced, type Met, mayRefuse, metAt, notePlaced } from './filter-outcomes'
+import { isPlaced, type Met, mayRefuse, metAt, notePlaced, seenBy } from './filter-outcomes'
 import { refuses } from './filters'
 import { goTogether, onceAround } from './modules'
+import { signInOf } from './sign-in'
 
 // Code that stands before controllers and sends away who has not signed in: which of them it means.
 
@@ -38,12 +39,13 @@ interface Interceptor {
 
 /** Whether each guard of an operation requires a user there; undefined where that can't be told. */
 export function interceptedAt(reading: Reading, isMeant: (pattern: Pattern) => boolean): Met[] {
-  const { tracer, route } = reading
-  return interceptorsOf(tracer).flatMap(({ patterns, filter, file, isForeign }) => {
-    if (!goTogether(tracer.program, file, route.module.path)) return []
+  return interceptorsOf(reading.tracer).flatMap(({ patterns, filter, file, isForeign }) => {
+    const seen = seenBy(reading, file)
+    if (!seen) return []
     const found = patterns.find(isMeant)
     if (found?.asks && isForeign) return [{ refuses: undefined }]
-    return found?.asks && filter ? metAt(reading, filter) : found ? [{ refuses: found.asks }] : []
+    const usual = seen === reading ? undefined : signInOf(reading.tracer, file)
+    return found?.asks && filter ? metAt(seen, filter, usual) : found ? [{ refuses: found.asks }] : []
   })
 }
 
@@ -162,7 +164,37 @@ const patternsIn = ({ self }: Call): Pattern[] => {
 const textsIn = ({ args }: Call): string[] =>
   args.flatMap((one) => (one.is === 'list' ? one.items : [one])).flatMap((one) => textOf(one) ?? [])
 
+/** `new SaReactorFilter().addInclude("/**").setExcludeList(open).setAuth(one -> StpUtil.checkLogin())` */
+const saFilter: Native = ({ tracer, module }) => {
+  const guard: Interceptor = { file: module.path, patterns: [{ paths: [], asks: true }] }
+  interceptorsOf(tracer).push(guard)
+  return outside('sa.Filter', { data: guard })
+}
+const saFilterOf = ({ self }: Call): Interceptor =>
+  (self as Extract<Value, { is: 'outside' }>).data as Interceptor
+
+/** Whoever makes one as a bean has it stand before all addresses. */
+export function readSaFilters(tracer: Tracing, type: TypeCode, module: Module): void {
+  for (const code of type.methods)
+    if (code.returns?.is === 'named' && /^Sa(?:Reactor|Servlet)Filter$/.test(code.returns.name))
+      tracer.call(methodOf(code, type, module), [], module)
+}
+
 export const springInterceptors: Record<string, Native> = {
+  ...each('SaReactorFilter SaServletFilter', saFilter),
+  ...methodsOf(['sa.Filter'], {
+    ...each('addExclude setExcludeList', (call: Call) => {
+      const paths = textsIn(call)
+      saFilterOf(call).patterns.unshift({ paths, asks: paths.length > 0 ? false : undefined })
+      return call.self
+    }),
+    setAuth: (call) => {
+      const [asking] = call.args
+      if (asking?.is === 'function') saFilterOf(call).filter = asking
+      return call.self
+    },
+    ...each('addInclude setIncludeList setBeforeAuth setError', ({ self }: Call) => self),
+  }),
   'ServletContext.addFilter': addFilter,
   FilterRegistrationBean: addFilter,
   SaInterceptor: ({ args }) => outside('SaInterceptor', { args }),

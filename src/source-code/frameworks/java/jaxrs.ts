@@ -269,7 +269,10 @@ const isAboutFile = ({ type }: Parameter) => type?.is === 'named' && /ContentDis
 const dialect: Dialect = {
   argument(parameter, marks, reading) {
     const mark = isAboutFile(parameter) ? undefined : placeOf(parameter)
-    const isOptional = parameter.marks.every(({ name }) => !/^Not(?:Null|Blank|Empty)$/.test(name))
+    // Of values that may come several times there is always a list, if an empty one.
+    const isList = parameter.type?.is === 'named' && /^(?:List|Set|SortedSet)$/.test(parameter.type.name)
+    const needs = isList ? /^NotEmpty$/ : /^Not(?:Null|Blank|Empty)$/
+    const isOptional = parameter.marks.every(({ name }) => !needs.test(name))
     if (mark) return { from: places[mark.name]!, ...nameIn(marks, mark, 'value'), isOptional }
     if (parameter.marks.some(({ name }) => name === 'BeanParam')) {
       readBean(parameter, marks, reading)

@@ -1,6 +1,5 @@
 import type { TypeCode } from '../../code'
 import type { Contract, SignIn } from '../../program/contract'
-import { folderOf, within } from '../../program/links/paths'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { Noted, once } from '../../program/once'
 import {
@@ -25,6 +24,7 @@ import { constraintsOf } from './constraints'
 import { credentialsIn, sourceWithNames } from './credentials'
 import { annotated, filteredAt, metAt, notePlaced } from './filter-outcomes'
 import { areFilteredElsewhere } from './filters'
+import { gatewayBefore, placeBehind } from './gateways'
 import { areUnplaced, guardIn, interceptedAt, sourceOf, tellsSaToken } from './guards'
 import { mayAskItself, noteOwnSignIn } from './handler-guard'
 import { goTogether, moduleAround, onceAround, startsItself } from './modules'
@@ -212,9 +212,10 @@ export function noteSecurity(reading: Reading): void {
 
 /** What filters and the rules of a program ask of it. */
 function noteRules(reading: Reading): void {
-  const { tracer, contract, route, path } = reading
+  const { tracer, contract, route } = reading
   const all = chainsOf(tracer)
   const { path: file } = route.module
+  const path = placeBehind(tracer, file) + reading.path
   // The rules of a gateway hold for all programs behind it.
   const chains = all.filter(
     (one) => !one.file || /gateway/i.test(one.file) || goTogether(tracer.program, one.file, file),
@@ -228,7 +229,7 @@ function noteRules(reading: Reading): void {
   const intercepted = [...interceptedAt(reading, isMeant), ...filteredAt(reading)]
   const outcomes = intercepted.map(({ refuses }) => refuses)
   const isRefused = outcomes.includes(true) && !contract.isOpen
-  const isElsewhere = areFilteredElsewhere(tracer, file) || areUnplaced(tracer, file)
+  const isElsewhere = areFilteredElsewhere(tracer) || areUnplaced(tracer, file)
   // Where nothing but such filters stands before a handler, it may do without a sign-in.
   const asking = intercepted.flatMap(({ some }) => some ?? [])
   const areRead = intercepted.every(({ refuses, some }) => refuses !== undefined || some)
@@ -364,20 +365,10 @@ const hasGuardsBesideShiro = isBuiltWith(new RegExp(guards.source.replace('shiro
 const hasSaToken = isBuiltWith(/\bsa-token\b/i)
 const hasSpringGuards = isBuiltWith(springGuards)
 
-/** The folders of which the programs are called through a gateway: it may ask who people are. */
-const behindGateways = once(({ program }: Tracing): readonly string[] =>
-  [...program.settings].flatMap(([path, text]) =>
-    /(?:^|\/)(?:pom\.xml|build\.gradle(?:\.kts)?)$/.test(path) && gateway.test(text)
-      ? [within(folderOf(folderOf(path)), '')]
-      : [],
-  ),
-)
-const gateway = /(?<!<dependencyManagement>[\s\S]*)(?:starter-gateway|gateway-server|netflix-zuul)/
-
 /** A program with a start of its own, which callers reach without a gateway. */
 const runsAlone = (tracer: Tracing, file: string): boolean =>
   startsItself(tracer.program, moduleAround(tracer.program, file)) &&
-  !behindGateways(tracer).some((folder) => file.startsWith(folder))
+  gatewayBefore(tracer, file) === undefined
 
 const refusesSome = ({ replies }: Contract): boolean => replies.some(({ status }) => /^40[13]$/.test(status))
 

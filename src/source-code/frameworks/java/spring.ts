@@ -33,7 +33,7 @@ import {
   withStatus,
 } from './controllers'
 import { javaFilterPlaces, readWebFilters } from './filter-places'
-import { springInterceptors } from './guards'
+import { readSaFilters, springInterceptors } from './guards'
 import { rootOf } from './jackson'
 import { laterValues } from './later-values'
 import { opensToAll, withMeanings, withMeaningsOf } from './marks'
@@ -103,6 +103,7 @@ function read(tracer: Tracing, module: Module): void {
   const marks = new Marks(tracer, module)
   for (const { code } of module.types.values()) {
     readSecurity(tracer, code, module)
+    readSaFilters(tracer, code, module)
     readStart(tracer, code, module)
     noteWraps(tracer, code, module)
     if (marks.find(code, 'ControllerAdvice', 'RestControllerAdvice')) noteHandlers(tracer, code, module)
@@ -373,7 +374,7 @@ const unchanged: Native = ({ self }: Call) => self
 
 export const spring: Framework = {
   style,
-  uses: /\bimplements\s+\w+ApiDelegate\b|@(?:Rest)?Controller(?:Advice)?\b|org\.springframework\.(?:boot\.)?web|\bSpringApplication(?:Builder)?\b|\bRouterFunction\b|\b(?:Server)?HttpSecurity\b|\bEnableResourceServer\b|\bShiroFilter/,
+  uses: /\bimplements\s+\w+ApiDelegate\b|@(?:Rest)?Controller(?:Advice)?\b|org\.springframework\.(?:boot\.)?web|\bSpringApplication(?:Builder)?\b|\bRouterFunction\b|\b(?:Server)?HttpSecurity\b|\bEnableResourceServer\b|\bShiroFilter|\bSa(?:Reactor|Servlet)Filter\b/,
   read,
   readAll,
   standsAt: archivePlace,

@@ -15,6 +15,7 @@ import {
   outside,
   pathIn,
   plainTextOf,
+  type Typed,
   unknown,
   type Value,
 } from '../../program/values'
@@ -32,7 +33,7 @@ import { beginningCut } from './cut-addresses'
 import { decoratedCalls, readDecorated } from './decorated'
 import { describedControllers } from './described-controllers'
 import { pathsBelow } from './described-paths'
-import { noteAnswerType, noteTypes, typesOf } from './express-types'
+import { noteAnswerType, noteTypes } from './express-types'
 import { feathersCalls } from './feathers'
 import { filePlaces, readFileRoutes } from './file-routes'
 import { multer } from './multer'
@@ -49,12 +50,12 @@ const routerOf = routerWith(style)
 
 const given = () => [outside('express.Request'), outside('express.Response'), outside('express.NextFunction')]
 
-const read = (reading: Reading) => {
-  for (const handler of reading.route.handlers)
-    noteTypes(reading, typesOf(reading.tracer, handler, 0, 'Request'))
+const readTyped = (types: readonly Typed[]) => (reading: Reading) => {
+  for (const handler of reading.route.handlers) noteTypes(reading, handler, types)
   followScript(reading, given, expressRequest)
   noteAnswerType(reading)
 }
+const read = readTyped([])
 
 /** Paths may be given as a list, or as one text: `/image|/images`. */
 const pathsOf = (value: Value | undefined): string[] =>
@@ -111,10 +112,7 @@ const route =
           module,
           line,
           handlers: handlersIn(handlers),
-          read(reading) {
-            noteTypes(reading, types)
-            read(reading)
-          },
+          read: types.length > 0 ? readTyped(types) : read,
         },
       })
     }

@@ -75,6 +75,8 @@ export function callList(way: Way, items: Thing[], name: string, args: Thing[]):
     case 'contains':
     case 'has':
       return isAmong(first, items)
+    case 'isEmpty':
+      return plain(items.length === 0)
     case 'stream':
     case 'toList':
     case 'collect':
