@@ -329,7 +329,10 @@ test('a query is put together from the schema, sent, cleared and brought back', 
 test('a request that is handed on says nothing of its secrets, unless its user wants that', async () => {
   await open('/pets', 'get')
   const { store } = liveSession(sessionKeyOf({ documentId: 'd', path: '/pets', method: 'get' }))!
-  act(() => store.getState().setAuth({ type: 'bearer', token: 'k-7Q2xv9Lm' }))
+  act(() => {
+    store.getState().setUrl('https://a.test/pets')
+    store.getState().setAuth({ type: 'bearer', token: 'k-7Q2xv9Lm' })
+  })
   await choose('Copy for LLM')
   await waitFor(async () => expect(await navigator.clipboard.readText()).toContain('/pets'))
   expect(await navigator.clipboard.readText()).not.toContain('k-7Q2xv9Lm')
