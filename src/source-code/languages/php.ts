@@ -131,8 +131,8 @@ function statement(node: Syntax, doc?: string, comment?: string): Statement[] {
       const inner = node.children[0]
       if (inner?.type === 'assignment_expression') return assigned(inner, comment)
       if (inner?.type === 'augmented_assignment_expression') {
-        const to = expression(inner.get('left'))
-        return [{ is: 'set', to, value: { is: 'joined', parts: [to, expression(inner.get('right'))] } }]
+        const { to, value } = changed(inner)
+        return [{ is: 'set', to, value }]
       }
       // `$price ? $car['price'] = $price : $car['price'] = 0;`
       if (inner?.type === 'conditional_expression' && inner.get('body')) {
@@ -595,6 +595,8 @@ function expression(node: Syntax | undefined): Expression {
       return cast(node.get('type')?.text ?? '', node)
     case 'assignment_expression':
       return { is: 'put', to: expression(node.get('left')), value: expression(node.get('right')) }
+    case 'augmented_assignment_expression':
+      return { is: 'put', ...changed(node) }
     case 'require_expression':
     case 'require_once_expression':
     case 'include_expression':
@@ -616,6 +618,13 @@ function expression(node: Syntax | undefined): Expression {
     default:
       return { is: 'other', parts: node.children.map(expression) }
   }
+}
+
+/** `$sum += $price`, `$response ??= new Response()` */
+function changed(node: Syntax): { to: Expression; value: Expression } {
+  const to = expression(node.get('left'))
+  const operator = node.get('operator')?.text.slice(0, -1) ?? ''
+  return { to, value: binary(operator, to, expression(node.get('right'))) }
 }
 
 function type(node: Syntax | undefined): Type {

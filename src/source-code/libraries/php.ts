@@ -122,9 +122,11 @@ export const phpLibrary: Knowledge = {
     call_user_func: ({ tracer, args: [to = unknown, ...args], module }) => tracer.call(to, args, module),
     call_user_func_array: ({ tracer, args: [to = unknown, args], module }) =>
       tracer.call(to, itemsOf(args), module),
-    define: ({ args, module }) => {
+    define: ({ tracer, args, module }) => {
       const name = plainTextOf(args[0])
       if (name && args[1]) module.scope.names.set(name, args[1])
+      // All files know it: `define("SHOP_$name", $value)`
+      if (name && isKnown(args[1])) tracer.added.set(name, args[1])
       return unknown
     },
     dirname: above,

@@ -28,6 +28,7 @@ import {
   outside,
   plainTextOf,
   Scope,
+  shaped,
   sizeOf,
   type Typed,
   textOf,
@@ -65,6 +66,15 @@ interface Running {
   /** The first function among its arguments. */
   handed: FunctionCode | undefined
 }
+
+/** `get(string $key): string|array|null` of translations and settings: mostly a text. */
+const mayBeText = (type: Type): boolean =>
+  type.is === 'nullable'
+    ? type.of.is === 'either' && mayBeText(type.of)
+    : type.is === 'either' &&
+      type.of[0]?.is === 'named' &&
+      type.of[0].name === 'string' &&
+      type.of.every((one) => one.is === 'named' && /^(?:string|array|false)$/.test(one.name))
 
 /** Whether a method can be called with so many arguments. */
 const takesAsMany = ({ code: { parameters } }: Located<'function'>, count: number): boolean =>
@@ -610,10 +620,13 @@ export class Calls {
       : mayBeNull
         ? { is: 'either' as const, of: [...allOf(value), constant(null)] }
         : value
+    const isWord = to.scope.module.language === 'php' && code.returns && mayBeText(code.returns)
     const result =
       code.told && this.tracer.contract.isAnswering && !this.tracer.contract.isAnonymous
         ? withTold(this.tracer, said, frame.returned, { type: code.told, module: to.scope.module, bound })
-        : said
+        : isWord && (!isKnown(said) || isNever(oneOf(said)) || isPartlyKnown(this.tracer, frame.returned))
+          ? shaped({ type: 'string' })
+          : said
     const isAnswer = this.tracer.contract.isAnswering || /^(?:constant|text|shaped)$/.test(result.is)
     // `if (!page) return status(400, 'Which page?')` has answered in another way.
     const isScript =

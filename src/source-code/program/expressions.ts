@@ -657,7 +657,11 @@ export class Expressions {
     const within = hasOwnNames(module) && name.includes('.') && this.tracer.meanings.find(module, name)
     if (within && within.is === 'type') return within
     const isOwn = self && hasOwnNames(module)
-    return this.tracer.names.find(module, name, 'value') ?? outside(name, isOwn ? { self } : {})
+    return (
+      this.tracer.names.find(module, name, 'value') ??
+      (module.language === 'php' ? this.tracer.added.get(name) : undefined) ??
+      outside(name, isOwn ? { self } : {})
+    )
   }
 
   /** `class Users { const All = Base + "/users" }` may mean what the type has that it is defined in. */
@@ -845,6 +849,10 @@ export class Expressions {
     const { module } = scope
     const isHidden = module.language === 'java' && to.is === 'name' && scope.find(to.name)
     const found = this.evaluate(to, isHidden ? new Scope(module, module.scope, scope.object) : scope)
+    // `$class = 'App\\Door'; new $class($keys)`
+    const named = makes && module.language === 'php' ? plainTextOf(found) : undefined
+    const type = named && this.tracer.meanings.find(module, `\\${named.replace(/^\\/, '')}`)
+    if (type && type.is === 'type') return type
     const isMethod = found.is === 'type' && to.is === 'name' && !makes && hasOwnNames(scope.module)
     const self = scope.object
     return isMethod ? outside(to.name, self ? { self } : {}) : found

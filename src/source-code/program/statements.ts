@@ -1045,13 +1045,24 @@ const checkedBy = (one: Expression): Expression | undefined =>
     ? one.args[0]?.value
     : undefined
 
+/** `!isFilled(name)`, `isBlank(name)`: a function of the program itself says what holds for something that is missing. */
+function judgedMissing(test: Expression, evaluate: (one: Expression) => Value): Expression | undefined {
+  const call = test.is === 'not' ? test.of : test
+  if (call.is !== 'call' || call.to.is !== 'name' || call.args.length !== 1) return undefined
+  const [asked] = call.args
+  if (!/^(?:name|member)$/.test(asked!.value.is) || evaluate(call.to).is !== 'function') return undefined
+  const said = evaluate({ ...call, args: [{ ...asked!, value: { is: 'constant', value: null } }] })
+  const isFound = said.is === 'constant' && said.value === (test.is !== 'not')
+  return isFound ? asked!.value : undefined
+}
+
 /** What a request has to bring for a test of a script not to hold: `!name || typeof age !== 'number'`. */
 function inputsMissedIn(test: Expression, evaluate: (one: Expression) => Value): Input[] {
   if (test.is === 'choice' && test.holds === 'any')
     return test.of.flatMap((one) => inputsMissedIn(one, evaluate))
   const part = test.is === 'not' ? partAskedBy(test.of, evaluate) : undefined
   if (part) return partIn(part)
-  const lacking = lackedIn(test)
+  const lacking = lackedIn(test) ?? judgedMissing(test, evaluate)
   if (lacking) return partIn(oneOf(evaluate(lacking)))
   const isTypeAsked = test.is === 'same' && test.not && test.left.is === 'call' && test.left.to.is === 'name'
   const asked =

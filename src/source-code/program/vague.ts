@@ -1,7 +1,7 @@
 import type { Type } from '../code'
 
 const vague =
-  /^(?:any|unknown|object|Object|void|never|Task|ValueTask|ActionResult|interface\{\}|error|mixed|array|dynamic|JSONObject|JSONArray|JsonObject|JsonArray|JsonObjectBuilder|JsonArrayBuilder|ArrayNode|var|Any|None|null|undefined|IActionResult|IResult|impl [\w:]+|self|static|Self|this)$/
+  /^(?:any|unknown|object|Object|void|never|Task|ValueTask|ActionResult|interface\{\}|error|mixed|array|dynamic|JSONObject|JSONArray|JsonObject|JsonArray|JsonObjectBuilder|JsonArrayBuilder|ArrayNode|var|Any|None|null|undefined|IActionResult|IResult|impl [\w:]+|self|static|Self|this|\\?stdClass)$/
 
 const holdsAll = /^(?:array|mixed|object|any|unknown|[dD]ict|Any)$/
 

@@ -229,6 +229,9 @@ function bodyOf(
 ): ScanOperation['requestBody'] {
   if (contract.bodyTypes.size === 0) return undefined
   const { body, needed } = contract
+  // `typeof request.body === 'string' ? JSON.parse(request.body) : request.body`: JSON that is sent is hardly ever one text.
+  const isText = body.schema?.type === 'string' && !body.schema.format && !body.isDeclared
+  if (isScript && isText && contract.bodyTypes.has('application/json')) body.schema = undefined
   const isUntyped = isScript && !body.typed && !body.schema
   const said = isUntyped ? namedFields(schemas.ofInput(body)) : schemas.ofInput(body)
   const schema = body.typed && needed.size > 0 ? schemas.asking(said, body.typed, needed) : said

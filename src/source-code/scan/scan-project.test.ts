@@ -994,28 +994,24 @@ urlpatterns = [path("reset", Reset.as_view()), path("alerts", Alerts.as_view())]
 })
 
 // Whoever asks in a large program may stand where we don't look.
-test('a large program where people sign in is open only where it says so', async () => {
+test('in a large program where people sign in, nothing is public without evidence', async () => {
   const root = mkdtempSync(join(tmpdir(), 'scan-'))
-  const routes = Array.from(
-    { length: 40 },
-    (_, at) =>
-      `$app->get('/items${at}', fn ($request, $response) => $response)${at % 2 ? '->add($signedIn)' : ''};`,
-  )
-  const code = `<?php
-use Slim\\Factory\\AppFactory;
-use Tuupola\\Middleware\\JwtAuthentication;
-$app = AppFactory::create();
-$signedIn = new JwtAuthentication(['secret' => getenv('SECRET')]);
-$app->get('/mine', fn ($request, $response) => $response)->add($signedIn);
-$app->post('/login', fn ($request, $response) => $response);
-$app->post('/counters/{id}/reset', fn ($request, $response) => $response);
-${routes.join('\n')}
-$app->run();`
-  writeFileSync(join(root, 'index.php'), code)
+  const guard = `const user = await requireUser(request)\n`
+  const file = (does: 'action' | 'loader', own = '') =>
+    `import { json } from '@remix-run/node'\nimport { requireUser } from '@acme/sign-in'\nexport const ${does} = async ({ request }) => { ${own}return json([]) }`
+  const files: Record<string, string> = {
+    mine: file('loader', guard),
+    login: file('action'),
+    'counters.$id.reset': file('action'),
+  }
+  for (let at = 0; at < 40; at++) files[`items${at}`] = file('loader', at % 2 ? guard : '')
+  mkdirSync(join(root, 'app/routes'), { recursive: true })
+  writeFileSync(join(root, 'package.json'), '{"dependencies":{"@remix-run/node":"^2"}}')
+  for (const [name, code] of Object.entries(files)) writeFileSync(join(root, `app/routes/${name}.ts`), code)
   const { project } = await scanProject(root, () => {})
   const isOpen = ({ security, gaps }: ScanOperation) => !security && !gaps.includes('auth-unknown')
   expect(project.operations).toHaveLength(43)
-  expect(project.operations.filter(isOpen).map((one) => one.path)).toEqual(['/login'])
+  expect(project.operations.filter(isOpen).map((one) => one.path)).toEqual([])
 })
 
 test('a long table of routes is read where its file knows nothing of the framework', async () => {

@@ -1,5 +1,5 @@
 import type { JsonObject } from '../../base/record'
-import type { Expression, Mark } from '../code'
+import type { Expression, Field, Mark } from '../code'
 import { isVague } from '../program/vague'
 import {
   anyObject,
@@ -68,6 +68,14 @@ const says = (options: Expression | undefined, name: string, what: boolean): boo
   options?.is === 'object' &&
   options.entries.some(({ key, value }) => plain(key) === name && plain(value) === what)
 
+/** A related row that isn't there is null, whatever the type says: `@OneToOne(() => Settings) settings?: Settings`. */
+const mayFindNone = (field: Field, relation: Mark | undefined): boolean =>
+  relation !== undefined &&
+  /ToOne$/.test(relation.name) &&
+  (field.optional === true ||
+    relation.args.some(({ value }) => says(value, 'nullable', true)) ||
+    (relation.name === 'OneToOne' && !markOf(field, 'JoinColumn')))
+
 export const javascriptTypes: TypeRules = {
   writer: { method: 'toJSON' },
   basics: {
@@ -107,10 +115,13 @@ export const javascriptTypes: TypeRules = {
     const saysNot = says(said, 'required', false)
     // A store loads related rows only on request.
     const isApart = markOf(field, 'OneToMany', 'ManyToOne', 'OneToOne', 'ManyToMany')
-    const column = markOf(field, 'Column', 'Prop')?.args.find(({ value }) => value.is === 'object')?.value
+    // `@DateColumn({ nullable: true })`: programs make decorators of their own that hand on the options.
+    const kept = field.marks.find(({ name }) => /^Prop$|Column$/.test(name))
+    const column = kept?.args.find(({ value }) => value.is === 'object')?.value
     // Queries leave out such a column unless they select it by name.
     if (says(column, 'select', false)) return undefined
-    const isNullable = says(column, 'nullable', true)
+    const isNullable =
+      says(column, 'nullable', true) || kept?.name === 'DeleteDateColumn' || mayFindNone(field, isApart)
     // `@Column({ type: 'jsonb' }) settings: any`
     const isData = /"(?:simple-)?jsonb?"/.test(JSON.stringify(markOf(field, 'Column')?.args ?? ''))
     const isOptional = field.optional && !isNullable

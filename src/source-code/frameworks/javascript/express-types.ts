@@ -9,9 +9,10 @@ import type { Reading } from '../routes'
 
 // What the types of a handler's parameters say of requests and answers.
 
-/** `(req: Request<Params, Answer, Body, Query>, res)` */
-export function noteTypes({ contract, tracer }: Reading, handler: Value): void {
-  const typed = typesOf(tracer, handler, 0, 'Request')
+/** `(req: Request<Params, Answer, Body, Query>, res)`, `router.put<Params, Answer, Body>('/', …)` */
+export function noteTypes({ contract, tracer }: Reading, handler: Value, types: readonly Typed[]): void {
+  const own = typesOf(tracer, handler, 0, 'Request')
+  const typed = own.length > 0 ? own : types
   const schemas = schemasOf(tracer)
   const isSaid = (index: number) => {
     const schema = typed[index] && schemas.ofType(typed[index])

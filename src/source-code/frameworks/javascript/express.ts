@@ -15,6 +15,7 @@ import {
   outside,
   pathIn,
   plainTextOf,
+  type Typed,
   unknown,
   type Value,
 } from '../../program/values'
@@ -49,11 +50,12 @@ const routerOf = routerWith(style)
 
 const given = () => [outside('express.Request'), outside('express.Response'), outside('express.NextFunction')]
 
-const read = (reading: Reading) => {
-  for (const handler of reading.route.handlers) noteTypes(reading, handler)
+const readTyped = (types: readonly Typed[]) => (reading: Reading) => {
+  for (const handler of reading.route.handlers) noteTypes(reading, handler, types)
   followScript(reading, given, expressRequest)
   noteAnswerType(reading)
 }
+const read = readTyped([])
 
 /** Paths may be given as a list, or as one text: `/image|/images`. */
 const pathsOf = (value: Value | undefined): string[] =>
@@ -85,7 +87,7 @@ const keep: Native = ({ tracer, self, args: [name, value] }) => {
 
 const route =
   (method: string): Native =>
-  ({ tracer, self, args, module, line }) => {
+  ({ tracer, self, args, module, line, types }) => {
     const [path, ...handlers] = args
     // `app.get('port')` reads a setting.
     if (handlers.length === 0) return settings(tracer).get(plainTextOf(path) ?? '')
@@ -110,7 +112,7 @@ const route =
           module,
           line,
           handlers: handlersIn(handlers),
-          read,
+          read: types.length > 0 ? readTyped(types) : read,
         },
       })
     }

@@ -281,6 +281,15 @@ function functionOf(way: Way, known: Known, { path, args }: ForeignCall): Thing 
       return isMissing(first) ? decided(false) : tested(way.isOf(first, second))
     case 'in_array':
       return second.is === 'list' ? isAmong(first, second.items) : undefined
+    case 'strlen':
+      return textIn(first) === undefined ? undefined : plain(textIn(first)!.length)
+    case 'substr': {
+      const [from, length] = args.slice(1).map((one) => (one.is === 'plain' ? Number(one.value) : Number.NaN))
+      const text = textIn(first)
+      if (text === undefined || from === undefined || from < 0 || Number.isNaN(from + (length ?? 0)))
+        return undefined
+      return plain(text.slice(from, length === undefined ? undefined : length < 0 ? length : from + length))
+    }
     case 'str_starts_with':
     case 'str_contains':
       return first.is === 'plain' && !isMissing(first)

@@ -13,7 +13,6 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
-import { signInBy, signInIn, signInWithCookie } from '../../sign-in/sign-ins'
 import { binary, each, string } from '../../types/basics'
 import { followHandlers } from '../follow-handlers'
 import type { Framework } from '../framework'
@@ -21,9 +20,11 @@ import { allMethods, classOf } from '../marks'
 import { brackets } from '../path-styles'
 import { type Reading, type Router, Routers, routerValue } from '../routes'
 import { statusOf } from '../status'
+import { isKeyHeader } from '../ways-to-sign-in'
 import { notePhpDocumented } from './documented'
 import { methodIn } from './laravel-routes'
 import { listOfTexts } from './laravel-rules'
+import { guardOfChain, servicesOf } from './slim-guards'
 import { openFirst, readTables, startOf } from './slim-tables'
 
 const apps = ['App', 'Slim', 'RouteCollectorProxy', 'RouteCollectorProxyInterface', 'Group', 'slim.App']
@@ -45,17 +46,27 @@ function addressIn(value: Value | undefined): string {
     .replaceAll(')', ']')
 }
 
-/** A response is never changed: each call gives another one. What is written goes into the one body of all. */
+/** What was written before the response was made of another one stays, until more is written. */
+interface Body {
+  value?: Value
+  before?: Body
+}
+const writtenIn = ({ value, before }: Body): Value | undefined => value ?? (before && writtenIn(before))
+
+/** A response is never changed: each call gives another one. */
 interface Made {
   status?: string
   mediaType?: string
-  body: { value?: Value }
+  body: Body
   /** The program's own class of responses. */
   types?: readonly Typed[]
 }
 const response = (data: Made): Value =>
   outside('slim.Response', { data, ...(data.types && { types: data.types }) })
-const madeIn = ({ self }: Call): Made => ((self as Outside).data as Made | undefined) ?? { body: {} }
+const madeIn = ({ self }: Call): Made => {
+  const made = (self as Outside).data as Made | undefined
+  return { ...made, body: made ? { before: made.body } : {} }
+}
 
 /** What a request or a response of the program's own can do besides: `$request->getView()`. */
 const ownMethod: Native = ({ tracer, self, args, data, module }) => {
@@ -74,101 +85,44 @@ const ownMethod: Native = ({ tracer, self, args, data, module }) => {
   return returns && isMere ? tracer.instance({ type: returns, module: method.scope.module }) : found
 }
 
-const asksByName = /auth(?!or(?!i[sz]))|log(?:ged)?_?in|jwt|token/i
-const isLenient = /optional|maybe|guest|anonymous|public/i
-/** It sends those away who have not signed in, or leads them to where people do. */
-const refusal =
-  /\b401\b|unauthori[sz]ed|validateAuthenticatedRequest|(?:log(?:ged)?_?in|logged)\b.*\b30[237]\b/is
-
-/** `throw new NotLoggedInException()`: whatever it is called, it asks who somebody is. */
-const missesUser = /\bthrow\b[^;]*\bNot(?:LoggedIn|Authenticated)/i
-
-const sourceOf = ({ tracer }: Reading, guard: Value): string => {
-  const one = oneOf(guard)
-  if (one.is !== 'function') return ''
-  return tracer.program.excerpt(one.scope.module.path, one.code.line, one.code.lastLine)
-}
-
-/** It lets some addresses pass. */
-const looksAtAddress = /\bif\s*\([^{;]{0,300}(?:getPath\(|\$\w*(?:path|uri|url)\b)/i
-
-/** The class that a middleware is, or only its function. */
-function wholeOf({ tracer }: Reading, guard: Value): { name: string; source: string } | undefined {
-  const one = oneOf(guard)
-  if (one.is !== 'function') return undefined
-  const { code, scope } = one
-  // `class ApiAuth extends Middleware` may inherit what is called first.
-  const around =
-    classOf(tracer, one.self) ??
-    [...scope.module.types.values()].find(
-      ({ code: { line, lastLine } }) => line <= code.line && code.lastLine <= lastLine,
-    )
-  const { line, lastLine } = around?.code ?? code
-  const source = tracer.program.excerpt((around?.module ?? scope.module).path, line, lastLine)
-  return { name: around?.code.name ?? one.name ?? code.name, source }
-}
-
-/** It only finds out who is asking, for those behind it. */
-function onlyLooks(reading: Reading, guard: Value): boolean {
-  const { source = '' } = wholeOf(reading, guard) ?? {}
-  return /['"]Authorization['"]/i.test(source) && !refusal.test(source) && !missesUser.test(source)
-}
-
-/**
- * `class Authenticate { public function __invoke(…) }` in the way says how people sign in.
- * @param before the code that has found out who is asking
- */
-function noteGuard(reading: Reading, guard: Value, before: string): void {
-  const { name, source } = wholeOf(reading, guard) ?? { name: '', source: '' }
-  const asks = asksByName.test(name) && !isLenient.test(name) && refusal.test(source)
-  if (!asks && !missesUser.test(source)) return
-  const isToken = source.includes('validateAuthenticatedRequest')
-  const how =
-    (isToken ? signInBy('bearerAuth') : (signInIn(source) ?? signInIn(before))) ??
-    (/session|login|user/i.test(source) ? signInWithCookie('PHPSESSID') : undefined)
-  if (how) reading.contract.signedInBy(how)
-}
-
 function read(reading: Reading): void {
   const { contract } = reading
-  const lookers = reading.guards.filter((one) => onlyLooks(reading, one))
-  const others = reading.guards.filter((one) => !lookers.includes(one))
-  // Whom a guard refuses that looks at addresses can't be told.
-  const guards = others.filter((one) => !looksAtAddress.test(sourceOf(reading, one)))
-  if (guards.length < others.length) contract.gaps.add('auth-unknown')
-  const before = lookers.map((one) => wholeOf(reading, one)?.source).join('\n')
-  for (const guard of [...guards, ...reading.route.handlers.slice(0, -1)]) noteGuard(reading, guard, before)
+  const { guards, route } = reading
+  const { handlers } = route
+  contract.guards.push(guardOfChain(reading, [...guards, ...handlers], names.get(handlers)))
   const args: Value = { is: 'input', input: contract.path }
   // Others are handed the variables of the address, each by itself.
-  const own = oneOf(reading.route.handlers.at(-1))
-  const names = own.is === 'function' ? own.code.parameters.map(({ name }) => name) : []
-  const isPlain = names.length > 0 && names.every((name) => reading.path.includes(`{${name}}`))
+  const own = oneOf(handlers.at(-1))
+  const parts = own.is === 'function' ? own.code.parameters.map(({ name }) => name) : []
+  const isPlain = parts.length > 0 && parts.every((name) => reading.path.includes(`{${name}}`))
   const [forRequest = {}, forResponse = {}] =
     own.is === 'function'
       ? own.code.parameters.map(({ type }) => (type ? { types: [{ type, module: own.scope.module }] } : {}))
       : []
   followHandlers(
-    { ...reading, guards },
+    reading,
     () =>
       isPlain
-        ? names.map((name) => ({ is: 'input', input: contract.path.get(name) }))
+        ? parts.map((name) => ({ is: 'input', input: contract.path.get(name) }))
         : [outside('slim.Request', forRequest), response({ body: {}, ...forResponse }), args],
     (value) => {
       if (value.is !== 'outside' || value.path !== 'slim.Response') return
       const { status = '200', mediaType, body } = value.data as Made
-      const isJson = oneOf(body.value).is !== 'text'
+      if (status === 'default') return
+      const written = writtenIn(body)
+      const isJson = oneOf(written).is !== 'text'
       contract.reply({
         status,
-        ...(body.value && {
-          value: body.value,
+        ...(written && {
+          value: written,
           mediaType: mediaType ?? (isJson ? 'application/json' : 'text/html'),
         }),
       })
     },
   )
-  // `if (!$acl->isAllowed(…)) throw …` may ask for what was found out before.
-  const mayRefuse = contract.replies.some(({ status }) => /^40[13]$/.test(status))
-  if (lookers.length > 0 && contract.security.size === 0 && mayRefuse) contract.gaps.add('auth-unknown')
+  // What its middleware reads to find out who is asking is no parameter.
+  for (const name of contract.header.members.keys())
+    if (isKeyHeader.test(name)) contract.header.members.delete(name)
   notePhpDocumented(reading, own)
 }
 
@@ -218,6 +172,8 @@ const add = (call: Call, methods: readonly string[], [path, ...handlers]: readon
   return outside('slim.Route', { data: { handlers: own, answer } satisfies Added })
 }
 
+/** What the program calls the routes with these handlers. */
+const names = new WeakMap<readonly Value[], string>()
 const addedIn = ({ self }: Call) => (self as Outside).data as Added
 const inCapitals = (names: readonly string[]) => names.map((one) => one.toUpperCase())
 
@@ -292,6 +248,16 @@ export const slim: Framework = {
         return call.self
       },
     }),
+    ...each(apps.map((one) => `${one}.getContainer`).join(' '), () => outside('Container')),
+    'Container.set': ({ tracer, args: [name, value] }) => {
+      const said = plainTextOf(name)
+      if (said && value) servicesOf(tracer).set(said, oneOf(value))
+      return unknown
+    },
+    'Container.get': ({ tracer, args, module }) => {
+      const made = servicesOf(tracer).get(plainTextOf(args[0]) ?? '')
+      return made?.is === 'function' ? tracer.call(made, [], module) : made
+    },
     'slim.Group.add': (call) => {
       Routers.of(call.tracer)
         .behind(call.self, brackets)
@@ -308,10 +274,12 @@ export const slim: Framework = {
       return call.self
     },
     // Names of methods mean the same in small letters.
-    ...each(
-      'slim.Route.setName slim.Route.setname slim.Route.setArgument slim.Route.name slim.Route.conditions',
-      ({ self }: Call) => self,
-    ),
+    ...each('slim.Route.setName slim.Route.setname slim.Route.name', ((call) => {
+      const name = plainTextOf(call.args[0])
+      if (name) names.set(addedIn(call).handlers, name)
+      return call.self
+    }) as Native),
+    ...each('slim.Route.setArgument slim.Route.conditions', ({ self }: Call) => self),
     ...methodsOf(['slim.Request'], {
       getQueryParams: ({ tracer }) => ({ is: 'input', input: tracer.contract.query }),
       getParsedBody: ({ tracer }) => ({ is: 'input', input: tracer.contract.bodyAs('application/json') }),
@@ -333,8 +301,14 @@ export const slim: Framework = {
       '*': ownMethod,
     }),
     ...methodsOf(['slim.Response'], {
-      getBody: (call) => outside('slim.Body', { data: madeIn(call).body }),
-      withStatus: (call) => response({ ...madeIn(call), status: statusOf(call.args[0]) ?? '200' }),
+      getBody: ({ self }) =>
+        outside('slim.Body', { data: ((self as Outside).data as Made | undefined)?.body ?? {} }),
+      // `$response->withStatus($error->getCode())` is an error, whichever.
+      withStatus: (call) =>
+        response({
+          ...madeIn(call),
+          status: statusOf(call.args[0]) ?? (call.tracer.isCatching ? 'default' : '200'),
+        }),
       ...each('withHeader withAddedHeader', ((call) => {
         const [name, value] = call.args.map(plainTextOf)
         return response({
@@ -360,7 +334,7 @@ export const slim: Framework = {
       '*': ownMethod,
     }),
     'slim.Body.write': ({ self, args }) => {
-      const body = (self as Outside).data as Made['body']
+      const body = (self as Outside).data as Body
       body.value = args[0] ?? unknown
       return unknown
     },

@@ -21,6 +21,7 @@ import type { ForeignCall, Handed, Language, Way } from '../../sign-in/anonymous
 import { type Chain, handlers, waysThrough } from '../../sign-in/anonymous/ways'
 import { marksRefuse } from '../../sign-in/refusing'
 import { signInWithCookie } from '../../sign-in/sign-ins'
+import { sourceOf } from '../handler-code'
 import type { Reading } from '../routes'
 import { type Known, laravelLanguage, laravelRequest, redirection } from './anonymous'
 import { type Access, accessAt, accessFor, signInAt } from './symfony-access'
@@ -166,7 +167,15 @@ function userOf(way: Way, by: SignIn | undefined): Thing {
 
 function languageOf(by: SignIn | undefined): Language {
   const { kept: _, named: __, ...php } = laravelLanguage(knownOf(by))
-  return { ...php, call: (way, call) => calledIn(way, by, call) ?? php.call(way, call) }
+  return {
+    ...php,
+    call: (way, call) => calledIn(way, by, call) ?? php.call(way, call),
+    // `$this->currentUser->isLoggedIn()`: programs without the framework's security keep who it is in the session.
+    user: (tracer, lookers) =>
+      lookers.some((one) => /->is(?:LoggedIn|Authenticated)\(\)/.test(sourceOf(tracer, one)))
+        ? [by ?? signInWithCookie('PHPSESSID')]
+        : undefined,
+  }
 }
 
 /** What controllers and the services of the framework do: `$this->getUser()`, `$this->denyAccessUnlessGranted('edit', $order)`. */

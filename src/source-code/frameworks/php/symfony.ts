@@ -7,6 +7,7 @@ import { moduleOf } from '../../program/program'
 import {
   allOf,
   decided,
+  isKnown,
   type Located,
   type Module,
   membersOf,
@@ -397,6 +398,11 @@ const made =
 const viewCalls: Record<string, Native> = {
   ...each('View View.create', made('application/json')),
   ...each('any.handleView ViewHandlerInterface.handle ViewHandler.handle', (({ args }) => args[0]) as Native),
+  'symfony.Response.setContent': ({ self, args: [value] }) => {
+    const made = (self as Outside).data as Made
+    made.value = isKnown(value) ? value : shaped(string)
+    return self
+  },
   // Which of its fields are shown is said elsewhere.
   'symfony.Response.getContext': ({ self }) => outside('symfony.Context', { data: self }),
   ...each('symfony.Context.setGroups symfony.Context.addGroup symfony.Context.addGroups', (({ self }) => {

@@ -294,7 +294,9 @@ export class Expressions {
       const args = given()
       return one.makes ? way.make(called, args) : way.call(called, args)
     }
-    if (this.#isAbove(to.of)) return way.callAbove(to.name, given(), names)
+    // PHP calls it `parent::__construct()`.
+    const name = to.name === '__construct' ? 'constructor' : to.name
+    if (this.#isAbove(to.of)) return way.callAbove(name, given(), names)
     if (isLogging(to)) return plain(undefined)
     let self: Thing
     try {

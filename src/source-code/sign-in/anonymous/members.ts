@@ -241,8 +241,13 @@ export class Members {
     if (of?.is !== 'object' || type?.is !== 'started') return undefined
     const { value } = type
     const [named] = value.is === 'outside' ? (value.types ?? []) : []
-    const handed =
-      named?.type.is === 'named' ? this.way.language.isOf?.(of, shortName(named.type.name)) : undefined
+    const name =
+      value.is === 'type'
+        ? value.code.name
+        : named?.type.is === 'named'
+          ? shortName(named.type.name)
+          : undefined
+    const handed = name === undefined ? undefined : this.way.language.isOf?.(of, name)
     if (handed !== undefined) return handed
     if (value.is === 'type') {
       return this.lineage(of.type).some((one) => one.code === value.code)

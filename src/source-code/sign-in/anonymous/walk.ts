@@ -1,4 +1,4 @@
-import type { Expression, Pattern, Statement, Type } from '../../code'
+import type { Expression, FunctionCode, Pattern, Statement, Type } from '../../code'
 import { callable } from '../../program/calls'
 import type { Guard } from '../../program/contract'
 import { hasOwnNames } from '../../program/members'
@@ -113,6 +113,7 @@ export class Walk extends Way {
       const { returns } = to.code
       return (returns && this.language.ofType?.(this, unknown, returns, to.names.scope)) ?? unknown
     }
+    if (to.is === 'function' && givesWhetherSignedIn(to.code)) return this.look('user', to.code.name)
     if (to.is === 'function') return this.#enter(to, args, self)
     const value = to.is === 'started' ? to.value : undefined
     const method = callable[this.module.language]
@@ -556,3 +557,11 @@ function withoutSign(given: Thing): Thing {
 
 const isCall = (one: Expression | undefined): boolean =>
   one?.is === 'typed' ? isCall(one.of) : one?.is === 'call' && !one.makes
+
+/** `public function isLoggedIn(): bool { return $this->loggedIn; }`: whatever has set it, an anonymous request hasn't. */
+const givesWhetherSignedIn = ({ name, parameters, body }: FunctionCode): boolean =>
+  /^is_?(?:(?:logged|signed)_?in|authenticated)$/i.test(name) &&
+  parameters.length === 0 &&
+  body.length === 1 &&
+  body[0]!.is === 'return' &&
+  body[0]!.value?.is === 'member'
