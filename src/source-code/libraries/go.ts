@@ -146,6 +146,10 @@ const converted = (schema: typeof string): Native => {
     // An empty text is none of these.
     const error: Value = { is: 'unknown' }
     if (from?.is === 'input') askedBeside(call.tracer).set(error, from.input)
+    // `if isNumber(name) { id, _ = strconv.Atoi(name) }`: an address may have either there.
+    const { contract, isCertain } = call.tracer
+    if (from?.is === 'input' && !isCertain && [...contract.path.members.values()].includes(from.input))
+      return list([shaped(schema), error])
     return list([become(call) ?? unknown, error])
   }
 }

@@ -159,12 +159,14 @@ export const ownField =
     if (shown?.is !== 'function') return documented ? field(documented, isNeeded)(call) : usual(call)
     const schemas = schemasOf(tracer)
     const made = madeField(call)
-    const writtenBy = (one: Located<'function'>) => tracer.call({ ...one, self: made }, [stored], module)
+    const picked = pickedFrom(call)
+    const writtenBy = (one: Located<'function'>) =>
+      tracer.call({ ...one, self: made }, [picked ? shaped(picked) : stored], module)
     const schemaOf = (one: Located<'function'>) =>
       one.code.returns && !isVague(one.code.returns)
         ? schemas.ofType({ type: one.code.returns, module: one.scope.module })
         : schemas.ofValue(writtenBy(one))
-    const one = schemaOf(shown)
+    const one = picked ? withTexts(schemaOf(shown)) : schemaOf(shown)
     const isMany = isTrue(named.get('many'))
     const isOpen = isEmpty(one) || one.type === 'null'
     if (isOpen && documented) return field(documented, isNeeded)(call)
@@ -177,11 +179,26 @@ export const ownField =
     const isSame =
       isTrue(named.get('read_only')) ||
       (!isOpen && taken?.is === 'function' && JSON.stringify(schemaOf(taken)) === JSON.stringify(one))
-    const asked = taken?.is === 'function' ? open : isMany ? {} : taking
+    const asked = taken?.is === 'function' ? (picked ?? open) : isMany ? {} : taking
     // Choices are those of what it takes.
     const others = new Map([...named].filter(([name]) => name !== 'choices'))
     return field(isSame ? written : withSent(written, asked), isNeeded)({ ...call, named: others })
   }
+
+/** `class Status(ChoiceSet): CHOICES = [('on', 'On'), …]`, and `ChoiceField(choices=Status)` that tells them apart. */
+function pickedFrom({ tracer, named, module }: Call): JsonObject | undefined {
+  const said = oneOf(named.get('choices'))
+  const listed = said.is === 'type' ? tracer.member(said, 'CHOICES', module) : said
+  const { enum: all } = choicesIn(listed)
+  return all ? { ...(listOf(all).every((one) => typeof one === 'string') && string), enum: all } : undefined
+}
+
+/** `{'value': value, 'label': self.labels[value]}`: what stands beside a choice is its name. */
+const withTexts = (schema: JsonObject): JsonObject => {
+  const parts = Object.entries(recordOf(schema.properties))
+  const named = parts.map(([name, one]) => [name, isEmpty(one) ? string : one] as const)
+  return parts.length > 0 ? { ...schema, properties: Object.fromEntries(named) } : schema
+}
 
 const open: JsonObject = { 'x-discovery-incomplete': ['type'] }
 
@@ -365,16 +382,25 @@ const problems: JsonObject = { type: 'object', additionalProperties: { type: 'ar
 const madeSchema = 'marshmallow.schema'
 const makeSchema: Native = (call) => outside(madeSchema, { data: call })
 
+/** `def __init__(self, view=None, **more): if view: more['only'] = views[view]`, where it was given something for that */
+function choosesFields({ self, args, named, tracer, module }: Call): boolean {
+  const maker = oneOf(tracer.member(self ?? unknown, '__init__', module))
+  if (maker.is !== 'function') return false
+  const own = maker.code.parameters.filter(({ rest }) => !rest)
+  const isGiven = args.length > 0 || own.some(({ name, value }) => named.has(name) || !value)
+  return isGiven || maker.code.body.some((one) => one.is === 'set' || one.is === 'let')
+}
+
 /** What it checks, or writes, of one thing; undefined where the program changes that as it goes. */
 export function schemaOfMade(one: Value): JsonObject | undefined {
   if (one.is !== 'outside' || one.path !== madeSchema) return undefined
-  const { self, named, tracer, module } = one.data as Call
+  const { self, named, tracer } = one.data as Call
   const schemas = schemasOf(tracer)
   const schema = schemas.ofValue(self)
   const [only, excluded] = ['only', 'exclude'].map((name) =>
     itemsOf(named.get(name)).flatMap((item) => plainTextOf(item) ?? []),
   )
-  const isChosen = oneOf(tracer.member(self ?? unknown, '__init__', module)).is === 'function'
+  const isChosen = choosesFields(one.data as Call)
   const isPart = only!.length + excluded!.length > 0
   const { properties, required, ...rest } = schemas.resolved(schema)
   const isLeft = (name: string) => (only!.length === 0 || only!.includes(name)) && !excluded!.includes(name)

@@ -132,6 +132,14 @@ export class Members {
     else members.delete(name)
   }
 
+  /** `const route: Route = { path: '/cars' }`: what its type lets it leave out, and nothing has put there since. */
+  #leftOut({ members, type, open, like }: Located<'object'>, name: string): Value | undefined {
+    const isWritten = this.tracer.contract.isAnswering && this.counts.get(members) === members.size
+    const meaning = isWritten && type && !open && !like ? this.tracer.meanings.of(type) : undefined
+    const field = meaning?.is === 'defined' ? meaning.code.fields.find((one) => one.name === name) : undefined
+    return field?.optional ? lacking : undefined
+  }
+
   #isAsWritten({ members }: Located<'object'>): boolean {
     if (this.written.has(members)) return true
     return this.tracer.contract.isAnswering && this.counts.get(members) === members.size
@@ -271,6 +279,7 @@ export class Members {
         const own =
           (isCalled && module.language === 'rust' ? this.#methodBeside(value, name) : undefined) ??
           value.members.get(name) ??
+          (isCalled ? undefined : this.#leftOut(value, name)) ??
           this.#promoted(value, name) ??
           (value.type && this.own(value, name, module))
         if (own) return own
@@ -544,8 +553,14 @@ export class Members {
     const around = (self.is === 'type' && self.scope) || module.scope
     const evaluate = (value: Expression) => {
       this.#computed.add(field)
+      const scope = new Scope(module, around, self)
+      // `CHOICES = ((ON, 'On'), (OFF, 'Off'))` means what stands above it in the class.
+      if (self.is === 'type' && module.language === 'python')
+        for (const above of self.code.fields.slice(0, self.code.fields.indexOf(field)))
+          if (above.value && /^(?:text|constant)$/.test(above.value.is))
+            scope.names.set(above.name, this.tracer.evaluate(above.value, scope))
       try {
-        return this.tracer.evaluate(value, new Scope(module, around, self))
+        return this.tracer.evaluate(value, scope)
       } finally {
         this.#computed.delete(field)
       }

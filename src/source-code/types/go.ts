@@ -31,6 +31,21 @@ export function goName(field: Field, tag: string): { name: string; rest: string[
 const checksOf = (field: Field): string[] =>
   (textArgument(markOf(field, 'binding')) ?? textArgument(markOf(field, 'validate')) ?? '').split(',')
 
+/** An empty value fails these. */
+const failsEmpty =
+  /^(?:(?:min|gte|len)=0*[1-9]\d*|gt=\d+|email|ur[il]|uuid\d?|ip(?:v[46])?|hostname\w*|fqdn|alpha\w*|numeric|e164|json|jwt|base64\w*|datetime=.+|oneof=[^ ].*)$/
+
+/**
+ * `binding:"gte=1,lte=127"`: what is left out is empty, and too short. Tags for other checkers count only where the
+ * program asks these.
+ */
+export const isNeeded = (field: Field): boolean => {
+  const checks = checksOf(field)
+  const own = checks.includes('dive') ? checks.slice(0, checks.indexOf('dive')) : checks
+  const isChecked = markOf(field, 'binding') !== undefined && !own.some((one) => /^omit/.test(one))
+  return own.includes('required') || (isChecked && own.some((one) => failsEmpty.test(one)))
+}
+
 const isText = (field: Field) => {
   const type = field.type?.is === 'nullable' ? field.type.of : field.type
   return type?.is === 'named' && type.name === 'string'
@@ -167,7 +182,7 @@ export const goTypes: TypeRules = {
     const isGiven = isAlwaysWritten(field, owner, called.rest)
     return {
       name: called.name,
-      required: isGiven || checksOf(field).includes('required'),
+      required: isGiven || isNeeded(field),
       isGiven,
       schema: { ...(called.rest.includes('string') && string), ...described(field.doc), ...goLimits(field) },
     }

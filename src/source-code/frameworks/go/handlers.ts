@@ -22,7 +22,7 @@ import {
   type Value,
 } from '../../program/values'
 import { binary, each, markOf, string } from '../../types/basics'
-import { goLimits, goName } from '../../types/go'
+import { goLimits, goName, isNeeded } from '../../types/go'
 import { schemasOf } from '../../types/schemas'
 import { statusesOf, statusOf } from '../status'
 import { negroni } from './negroni'
@@ -255,7 +255,7 @@ export function bindFields(
       }
       const member = input.get(called.name)
       member.schema = { ...schemas.ofType({ type, module }), ...goLimits(field) }
-      member.required = field.marks.some(({ args }) => /\brequired\b/.test(JSON.stringify(args)))
+      member.required = isNeeded(field)
     }
   }
   if (typed) note(typed)

@@ -20,6 +20,7 @@ import {
   isTrue,
   itemsOf,
   type Located,
+  membersOf,
   oneOf,
   outside,
   plainTextOf,
@@ -44,7 +45,7 @@ import { orNull, schemasOf } from '../../types/schemas'
 import { methodOf } from '../marks'
 import { foreignBases, thingOf } from './django-classes'
 import { beyondClass, objectsOf, queryKnowledge } from './django-queries'
-import { settingNamed } from './django-settings'
+import { settingNamed, settingsOf } from './django-settings'
 import { withOwnWriting, writtenKnowledge } from './django-written'
 
 // The models of Django, and the serializers that write them.
@@ -266,6 +267,20 @@ const person: Derived = (type, own, tracer) => {
   )
 }
 
+const baseUsers = 'django.contrib.auth.models.AbstractBaseUser django.contrib.auth.base_user.AbstractBaseUser'
+
+const [loginFields, rightFields] = [
+  ['password', 'last_login'],
+  ['is_superuser', 'groups', 'user_permissions'],
+].map((names) => Object.fromEntries(names.map((name) => [name, userFields[name]!])))
+
+/** `class Person(AbstractBaseUser, PermissionsMixin)` says most of it by itself. */
+const ownPerson: Derived = (type, own, tracer) => {
+  const hasRights = foreignBases(tracer, type).some((name) => name.endsWith('.PermissionsMixin'))
+  const properties = { ...loginFields, ...(hasRights && rightFields), ...recordOf(own.properties) }
+  return model(type, { ...own, properties, required: ['password', ...listOf(own.required)] }, tracer)
+}
+
 /** Those that the framework brings along. */
 const described = (name: string, fields: JsonObject, required: string[]) => (tracer: Tracing) => {
   const properties = { id: { ...integer, readOnly: true }, ...fields }
@@ -382,6 +397,36 @@ const withMethods: Derived = (type, own, tracer) => {
   return { ...own, properties }
 }
 
+const leadsOn = /^(?:\w+\.)*(?:ForeignKey|OneToOneField|ManyToManyField)$/
+
+/** `fields = ['url', 'owner']`: a serializer with links gives the address of a thing, and of those that it leads to. */
+function withLinks(
+  type: Parameters<Derived>[0],
+  declared: JsonObject,
+  own: JsonObject,
+  tracer: Tracing,
+): JsonObject {
+  const name = plainTextOf(membersOf(settingsOf(tracer)).get('URL_FIELD_NAME')) ?? 'url'
+  const properties = { ...recordOf(own.properties) }
+  const link = format('uri')
+  if (isEmpty(properties[name])) properties[name] = { ...link, readOnly: true }
+  const isLinked = foreignBases(tracer, type).some((one) => one.endsWith('.HyperlinkedModelSerializer'))
+  const said = type.code.inner
+    .find((one) => one.name === 'Meta')
+    ?.fields.find((one) => one.name === 'model')?.value
+  const model = isLinked ? oneOf(said && tracer.evaluate(said, type.module.scope)) : unknown
+  for (const { name: field, value } of model.is === 'type' ? model.code.fields : []) {
+    const isDeclared = Object.hasOwn(recordOf(declared.properties), field)
+    const made =
+      value?.is === 'call' && (value.to.is === 'member' || value.to.is === 'name') ? value.to.name : ''
+    if (isDeclared || !(field in properties) || !leadsOn.test(made)) continue
+    const mayBeNothing = listOf(recordOf(properties[field]).type).includes('null')
+    properties[field] =
+      made === 'ManyToManyField' ? { type: 'array', items: link } : mayBeNothing ? orNull(link) : link
+  }
+  return { ...own, properties }
+}
+
 export const djangoData: Knowledge = {
   types: {
     'django.contrib.auth.models.User': described('User', userFields, ['password', 'username']),
@@ -390,12 +435,14 @@ export const djangoData: Knowledge = {
   derived: {
     'django.db.models.Model': model,
     'django.contrib.auth.models.AbstractUser': person,
+    ...each(baseUsers, ownPerson),
     ...each(Object.keys(ofPackages).join(' '), model),
     ...each(
       'rest_framework.serializers.ModelSerializer rest_framework.serializers.HyperlinkedModelSerializer',
-      withOwnWriting((type, own, tracer) =>
-        allWritten(modelSerializer(type, withMethods(type, own, tracer), tracer)),
-      ),
+      withOwnWriting((type, own, tracer) => {
+        const declared = withMethods(type, own, tracer)
+        return allWritten(withLinks(type, declared, modelSerializer(type, declared, tracer), tracer))
+      }),
     ),
     // A serializer with several bases is one of a model if its `Meta` names that.
     'rest_framework.serializers.Serializer': withOwnWriting((type, own, tracer) => {
@@ -448,7 +495,10 @@ export const djangoData: Knowledge = {
     'django.db.models.Model.objects': objectsOf,
     ...each('django.db.models.Model.id django.db.models.Model.pk', keyOfThing),
     'django.db.models.Model.*': ofModel,
-    'django.contrib.auth.models.AbstractUser.*': ofModel,
+    ...each(
+      ['django.contrib.auth.models.AbstractUser', ...baseUsers.split(' ')].map((one) => `${one}.*`).join(' '),
+      ofModel,
+    ),
     'field.*': throughKey,
   },
 }

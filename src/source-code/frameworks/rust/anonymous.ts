@@ -688,6 +688,13 @@ function called(walk: Walk, names: Names, node: Syntax): Thing {
 /** `TypedHeader::<Authorization<Bearer>>::from_request_parts(parts, state)`, `parts.extract::<CookieJar>()` */
 function readAs(walk: Walk, types: string): Thing {
   const { tracer, clues, code } = walk
+  // `<(Visitor, Query<Order>)>::from_request(request, payload)` fails if one of them does.
+  const [, several] = /^<\s*\(([^()]*)\)\s*>$/.exec(types) ?? []
+  if (several) {
+    const all = several.split(/,(?![^<]*>)/).filter((one) => one.trim())
+    const read = all.map((one) => readAs(walk, one.trim()))
+    return read.find((one) => one.is === 'error' || isRefusal(one)) ?? unsure
+  }
   if (/Authorization|Bearer|BasicAuth/.test(types)) {
     clues.asking.add(code)
     if (clues.reads.length === 0) clues.reads.push({ place: 'header', name: 'Authorization' })

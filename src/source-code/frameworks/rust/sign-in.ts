@@ -239,6 +239,8 @@ function layerBy(tracer: Tracing, layer: Located<'function'>, path: string): Gua
   const found = outcomeOf(tracer, layer, path)
   const { passes, keeps, isShown, isRouteUnread, saysUnauthorized } = found
   const asks = looksWho(found)
+  // `reject_user_agent` looks at the request for reasons of another kind.
+  if (!asks && !saysUnauthorized && isHarmless(layer.code.name)) return { does: 'passes' }
   const mayRefuse = !passes && (asks || isShown || saysUnauthorized)
   // `if settings.key.is_empty() { return next.run(request).await }`
   const asksSome = asks && !isShown && !isRouteUnread
