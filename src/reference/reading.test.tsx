@@ -150,6 +150,64 @@ test('in a narrow pane the navigation opens over the text, and closes once somet
   }
 })
 
+test('of several examples, ways to sign in and receivers, the chosen one is shown and copied', async () => {
+  room.mockReturnValue(2000)
+  const named = (name: string) => ({ summary: `About ${name}`, value: { name } })
+  const document = {
+    ...shop,
+    components: {
+      securitySchemes: {
+        key: { type: 'apiKey', in: 'header', name: 'X-Key' },
+        login: { type: 'http', scheme: 'basic', description: 'Ask *Ann* for one.' },
+        token: { type: 'http', scheme: 'bearer' },
+      },
+    },
+    paths: {
+      '/pets': {
+        get: {
+          security: [{ key: [] }, { login: [] }, { token: [] }],
+          responses: {
+            200: {
+              description: 'OK',
+              content: {
+                'application/json': { examples: { a: named('Ann'), b: named('Bob'), c: named('Cid') } },
+              },
+            },
+          },
+          callbacks: {
+            sold: { '{$request.query.sold}': { post: { summary: 'Tells of a sale', responses: {} } } },
+            lost: {
+              '{$request.query.lost}': {
+                post: {
+                  summary: 'Tells of a loss',
+                  parameters: [{ name: 'since', in: 'query', schema: { type: 'string' } }],
+                  responses: {},
+                },
+              },
+            },
+          },
+        },
+      },
+    },
+  }
+  render(page(document))
+  await screen.findAllByLabelText('Code sample')
+  const choose = async (label: string, option: string) => {
+    fireEvent.click(screen.getByRole('combobox', { name: label }))
+    fireEvent.click(await screen.findByText(option, { selector: '[role="option"] *' }))
+  }
+  await choose('Authentication', 'login')
+  await waitFor(() => expect(samples()[0]).toMatch(/Basic|--user|-u /))
+  await choose('Response example', 'About Bob')
+  await waitFor(() => expect(samples().at(-1)).toContain('Bob'))
+  fireEvent.click(screen.getAllByLabelText('Copy code').at(-1)!)
+  expect(copied).toHaveBeenLastCalledWith(expect.stringContaining('Bob'))
+  fireEvent.click(screen.getByText('How to sign in'))
+  await screen.findByText('Ann', { selector: 'em' })
+  fireEvent.click(screen.getByText('Tells of a loss'))
+  await screen.findByText('since')
+})
+
 const record = (id: string) => ({
   id,
   name: id,

@@ -11,6 +11,9 @@ import { GapReviewPanel } from './gap-review-panel'
 vi.mock('../result/json-diff', () => ({
   JsonDiff: ({ after }: { after: unknown }) => <pre>{JSON.stringify(after)}</pre>,
 }))
+vi.mock('../../reference/definition/operation-documentation', () => ({
+  OperationDocumentation: ({ document }: { document: unknown }) => <pre>{JSON.stringify(document)}</pre>,
+}))
 
 const paths = ['/carts', '/orders', '/pets']
 const project: ScanProject = {
@@ -154,4 +157,33 @@ test('what is accepted is the last edit of a proposal, whichever answer comes la
   await user.click(accept)
   await press('Finalize and review spec')
   await waitFor(() => expect(finalized[0]!.responses[0]!.description).toBe('{"title":"Second"}'))
+})
+
+test('a question that failed says why, and what is asked again is refused for this operation alone', async () => {
+  fireEvent.change(screen.getByRole('searchbox'), { target: { value: ' ORD' } })
+  expect(screen.queryByTitle('GET /pets')).toBeNull()
+  await user.click(route('/orders'))
+  const refused = { success: false, reason: 'credits', diagnostic: 'http-402' }
+  vi.spyOn(window.codeScanApi!, 'proposeGap').mockResolvedValueOnce(refused as never)
+  await press('Analyze')
+  await screen.findByText(/insufficient credit.* \[http-402\]$/)
+  // There is nothing that could be lost.
+  onBack.mockClear()
+  await press('Cancel')
+  expect(onBack).toHaveBeenCalledOnce()
+
+  model.clear()
+  await press('Analyze')
+  await say('/orders')
+  await user.click(await screen.findByRole('radio', { name: 'Document preview' }))
+  const shown = () => screen.getByText(/^{/, { selector: 'pre' }).textContent
+  expect(shown()).toContain('Model on /orders')
+  await user.click(screen.getByRole('radio', { name: 'Before completion' }))
+  expect(shown()).toContain('As the code says it')
+  await user.click(choice('/orders'))
+  await user.click(choice('/orders'))
+  expect(screen.queryByRole('button', { name: /^Accept \(/ })).toBeNull()
+  await press('Reject')
+  await press('Finalize and review spec')
+  await waitFor(() => expect(finalized).toEqual(project.operations))
 })

@@ -57,6 +57,10 @@ test('who vouches for an operation has seen it as it is now, with all that was t
   await user.click(screen.getByRole('checkbox', { name: /^These findings/ }))
   await user.click(button('Confirm manually'))
   await waitFor(() => expect(value()).toContain('complete'))
+
+  open()
+  await user.click(button('Mark as needing review'))
+  await waitFor(() => expect(value()).toContain('needs-review'))
 })
 
 test('what is still open of an operation is closed by its user and by a model, bit by bit', async () => {
@@ -80,6 +84,10 @@ test('what is still open of an operation is closed by its user and by a model, b
   await waitFor(() => expect(paths()[path].get).toEqual({ ...get, summary: 'All pets' }))
 
   open()
+  await user.click(button('AI review'))
+  await screen.findByRole('button', { name: 'Accept' })
+  await user.click(button('Cancel'))
+  await user.click(button('Discard changes'))
   await user.click(button('AI review'))
   await user.click(await screen.findByRole('button', { name: 'Accept' }))
   await user.click(button('Finalize and review spec'))

@@ -119,6 +119,21 @@ test('whoever edits one part of an operation leaves all others as they are', asy
   )
 })
 
+test('what has lost its last part goes as a whole', async () => {
+  const choose = (section: string) => fireEvent.click(screen.getByText(section, { selector: 'nav strong' }))
+  await press('Edit this endpoint')
+  choose('Request body')
+  for (const type of ['application/json', 'application/xml']) await press(`Remove ${type}`)
+  choose('Responses')
+  await press('Add response format')
+  fireEvent.submit(screen.getByText(/^Current response: 200/).closest('form')!)
+  await press('Remove application/json')
+  await press('Save edits for review')
+  const { requestBody: _, ...left } = saved
+  await waitFor(() => expect(operation).toEqual(left))
+  expect(operation).not.toHaveProperty('requestBody')
+})
+
 test('edits that were given up do not come back', async () => {
   await press('Edit this endpoint')
   fireEvent.change(summary(), { target: { value: 'Half a though' } })

@@ -242,10 +242,18 @@ export async function saveOperation(operation: ScanOperation, edited: Operation)
   await complete(result, { ...document, paths }, operations)
 }
 
+let adding = Promise.resolve()
+
 /** Brings an operation into the document that this had no more, with the types that it needs. */
-export async function addLeftOut(operation: ScanOperation): Promise<void> {
+export function addLeftOut(operation: ScanOperation): Promise<void> {
+  // Each goes into the document that the one before has left.
+  adding = adding.then(() => bringBack(operation))
+  return adding
+}
+
+async function bringBack(operation: ScanOperation): Promise<void> {
   const { result, leftOut } = get()
-  if (!result) return
+  if (!result || !leftOut.includes(operation)) return
   try {
     const code = recordOf(result.sidecar.document) as OpenApiDocument
     const { [operation.path]: _, ...others } = code.paths ?? {}

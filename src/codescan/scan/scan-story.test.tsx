@@ -12,7 +12,9 @@ import ScanDialog from './scan-dialog'
 vi.mock('../../reference/definition/operation-documentation', () => ({ OperationDocumentation: () => null }))
 
 // A page without a layout can compare no texts.
-vi.mock('../result/json-diff', () => ({ JsonDiff: () => null }))
+vi.mock('../result/json-diff', () => ({
+  JsonDiff: (sides: object) => <pre>{JSON.stringify(sides)}</pre>,
+}))
 
 vi.stubGlobal('CSS', { escape: String })
 Element.prototype.scrollIntoView = () => {}
@@ -244,9 +246,51 @@ test('what somebody has taken out of the document comes back one by one, and wha
   const leftOut = () =>
     screen.queryAllByText('Add').map((add) => add.closest('li')!.querySelector('code')!.textContent)
   expect(leftOut()).toEqual(['/orders', '/users', '/visits'])
-  fireEvent.click(screen.getAllByText('Add')[1]!)
-  await waitFor(() => expect(leftOut()).toEqual(['/orders', '/visits']))
+  // Somebody is faster than the host.
+  for (const at of [1, 1, 2]) fireEvent.click(screen.getAllByText('Add')[at]!)
+  await waitFor(() => expect(leftOut()).toEqual(['/orders']))
   await press('Update current specification')
   await isClosed()
-  expect(documents()).toEqual(['shop.yaml: /carts /old /new /users'])
+  expect(documents()).toEqual(['shop.yaml: /carts /old /new /users /visits'])
+})
+
+test('each button in the result of a scan is about the operation beside it', async () => {
+  const paths = ['/carts', '/orders', '/users']
+  const host = codeHost({ '/shop': paths.map((path) => route(path)) })
+  const asked: string[] = []
+  host.answer = (path) => {
+    asked.push(path)
+    return { confidence: 'high', responseSchemas: { 200: { title: path } } }
+  }
+  await open()
+  await scan()
+  fireEvent.click(screen.getByText('/orders', { selector: '[role="treeitem"] *' }))
+  expect(screen.getByText(/^handle/).textContent).toBe("handle('GET /orders')")
+
+  fireEvent.click(screen.getByLabelText('AI review GET /orders'))
+  await press('Reject')
+  await screen.findByText('Rejected')
+  await press('Finalize and review spec')
+  const comparison = async () => fireEvent.click(await screen.findByText(/^Before completion \//))
+  await comparison()
+  await screen.findByText(/so nothing was changed/)
+  expect(asked).toEqual(['/orders'])
+
+  await press('Review selected (3)')
+  await waitFor(() => expect(screen.getAllByText('Ready to review')).toHaveLength(3))
+  fireEvent.click(screen.getByLabelText('Select ready suggestions'))
+  fireEvent.click(screen.getByLabelText('GET /carts'))
+  await press('Accept (2)')
+  await press('Finalize and review spec')
+  await comparison()
+  const entries = await screen.findByLabelText('Proposed changes')
+  expect(entries.textContent).toBe('GET /ordersGET /users')
+  fireEvent.change(entries, { target: { value: 'GET /users' } })
+  const { before, after } = JSON.parse(
+    entries.parentElement!.parentElement!.querySelector('pre')!.textContent,
+  )
+  expect([before.responses, after.responses[200].content['application/json'].schema]).toMatchObject([
+    {},
+    { title: '/users' },
+  ])
 })

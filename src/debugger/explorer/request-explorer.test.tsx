@@ -20,6 +20,7 @@ paths:
     get: {summary: List, tags: [pets, admin]}
 `
 const remove = vi.fn()
+const open = vi.fn()
 const user = userEvent.setup()
 const document = () => parseSpecCached(useDocumentStore.getState().documents[0]!.value) as never
 const row = (name: string) => screen.findAllByRole('treeitem', { name: new RegExp(name) })
@@ -32,11 +33,10 @@ beforeEach(async () => {
   const id = `shop ${++turn}`
   const shop = { id, name: 'Shop', value, path: null, hash: null, dirty: false, closed: false }
   useDocumentStore.setState({ documents: [shop], activeId: id, ready: true })
-  const ignore = () => {}
   remove.mockClear()
   render(
     <MemoryRouter>
-      <RequestExplorer documentId={id} onNewRequest={ignore} onOpen={ignore} onDelete={remove} />
+      <RequestExplorer documentId={id} onNewRequest={() => {}} onOpen={open} onDelete={remove} />
     </MemoryRouter>,
   )
 })
@@ -88,4 +88,32 @@ test('folders are made, named and taken away in their place, and lose nothing', 
   await user.click(await screen.findByRole('menuitem', { name: /animals/ }))
   await waitFor(() => expect(document()).toHaveProperty('paths./pets.get.tags', ['admin']))
   expect(remove).not.toHaveBeenCalled()
+})
+
+test('what is new begins where its menu was opened, and each row opens its own request', async () => {
+  await user.click(screen.getByRole('button', { name: 'Expand all' }))
+  const menu = async (name: string, ...items: string[]) => {
+    fireEvent.contextMenu((await row(name))[0]!)
+    for (const item of items) await choose(item)
+  }
+  await menu('^admin', 'New HTTP operation')
+  fireEvent.change(await screen.findByLabelText('Path'), { target: { value: '/carts' } })
+  fireEvent.change(screen.getByLabelText('Operation name'), { target: { value: 'Carts' } })
+  await user.click(screen.getByRole('button', { name: 'Save to specification' }))
+  await waitFor(() =>
+    expect(document()).toHaveProperty('paths./carts', {
+      get: {
+        summary: 'Carts',
+        operationId: 'getCarts',
+        tags: ['admin'],
+        responses: { 200: { description: 'Successful response' } },
+      },
+    }),
+  )
+  const opened = () => open.mock.lastCall?.[0]?.metadata
+  await waitFor(() => expect(opened()).toMatchObject({ path: '/carts', method: 'get' }))
+  await menu('List', 'Open')
+  expect(opened()).toMatchObject({ path: '/pets', method: 'get' })
+  fireEvent.click((await row('Carts'))[0]!)
+  expect(opened()).toMatchObject({ path: '/carts', method: 'get' })
 })

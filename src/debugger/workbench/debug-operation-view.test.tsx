@@ -6,8 +6,10 @@ import { MemoryRouter } from 'react-router'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { SessionEvent } from '../../bridge/services/session'
 import { documentRecords } from '../../documents/records/document-records'
+import { keepNamedRequests } from '../../documents/requests/named-requests'
 import { useDocumentStore } from '../../documents/use-document-store'
 import type { CodeEditorProps } from '../../editor'
+import type { Operation } from '../../openapi/document'
 import { i18nReady } from '../../platform/texts-ready'
 import type { VariableTextEditorProps } from '../../request/variable-text/variable-text-editor'
 import { liveSession } from '../session/session-registry'
@@ -78,7 +80,12 @@ paths:
   /cats: {get: {security: [{token: []}]}}
 components: {securitySchemes: {token: {type: http, scheme: bearer}}}
 `
+const saved = vi.fn(async (_: Operation) => true)
 const press = (name: string) => user.click(screen.getByRole('button', { name }))
+const choose = async (item: string) => {
+  await press('More actions')
+  await user.click(await screen.findByRole('menuitem', { name: item }))
+}
 async function open(path: string, method: string) {
   const document = { id: 'd', name: 'Shop', value, path: null, hash: null, dirty: false, closed: false }
   useDocumentStore.setState({ documents: [document], activeId: 'd', ready: true })
@@ -87,7 +94,7 @@ async function open(path: string, method: string) {
       <DebugOperationView
         target={{ documentId: 'd', path, method }}
         onEdit={() => {}}
-        onSave={async () => true}
+        onSave={saved}
         onPromoteScratch={() => {}}
       />
     </MemoryRouter>,
@@ -317,4 +324,79 @@ test('a query is put together from the schema, sent, cleared and brought back', 
   expect(query()).toContain('posts { title }')
   await tick('name')
   expect(query()).toMatch(/{ posts { title } }/)
+})
+
+test('a request that is handed on says nothing of its secrets, unless its user wants that', async () => {
+  await open('/pets', 'get')
+  const { store } = liveSession(sessionKeyOf({ documentId: 'd', path: '/pets', method: 'get' }))!
+  act(() => {
+    store.getState().setUrl('https://a.test/pets')
+    store.getState().setAuth({ type: 'bearer', token: 'k-7Q2xv9Lm' })
+  })
+  await choose('Copy for LLM')
+  await waitFor(async () => expect(await navigator.clipboard.readText()).toContain('/pets'))
+  expect(await navigator.clipboard.readText()).not.toContain('k-7Q2xv9Lm')
+
+  await choose('Client code')
+  const dialog = within(await screen.findByRole('dialog'))
+  const copied = async (name = 'Copied') => {
+    await user.click(await dialog.findByRole('button', { name }))
+    return navigator.clipboard.readText()
+  }
+  expect(await copied('Copy')).toMatch(/^curl .*a\.test\/pets/ms)
+  expect(await copied()).not.toContain('k-7Q2xv9Lm')
+  await user.click(dialog.getByRole('button', { name: 'Show secrets' }))
+  expect(await copied()).toContain('k-7Q2xv9Lm')
+  await user.click(dialog.getByRole('combobox', { name: 'Language' }))
+  await user.click(await screen.findByRole('option', { name: 'Python' }))
+  expect(await copied()).toMatch(/^import .*k-7Q2xv9Lm/ms)
+})
+
+test('of a request, the document learns what its user has ticked', async () => {
+  await open('/add', 'post')
+  const { store } = liveSession(sessionKeyOf({ documentId: 'd', path: '/add', method: 'post' }))!
+  act(() => {
+    store.getState().setUrl('https://a.test/add?dry=1')
+    store.setState({ body: '{"name": "Tom"}' })
+  })
+  const tick = async (name: RegExp) => user.click(await screen.findByRole('checkbox', { name }))
+  const save = async () => {
+    fireEvent.change(await screen.findByLabelText('Operation name'), { target: { value: 'Add one' } })
+    await press('Update spec')
+    await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull())
+    const { summary, parameters, requestBody } = saved.mock.lastCall![0]
+    return [summary, parameters?.map(({ name }) => name), requestBody?.content?.['application/json']?.example]
+  }
+  await choose('Update spec…')
+  expect(await save()).toEqual(['Add one', undefined, { name: 'Rex' }])
+  await choose('Update spec…')
+  await tick(/^Update parameter definitions/)
+  expect(await save()).toEqual(['Add one', ['dry'], { name: 'Rex' }])
+  await choose('Update spec…')
+  await tick(/^Add the body/)
+  expect(await save()).toEqual(['Add one', undefined, { name: 'Tom' }])
+})
+
+test('of several saved ways to call an operation, the chosen one is sent, and the last edit comes back', async () => {
+  const place = { path: '/add', method: 'post' }
+  const named = ['First', 'Second', 'Third'].map((name, at) => ({
+    name,
+    request: {
+      method: 'POST',
+      url: `https://a.test/add?page=${at + 1}`,
+      body: `{"name": "${name}"}`,
+      bodyType: 'application/json',
+    },
+  }))
+  keepNamedRequests('d', place, named)
+  await open('/add', 'post')
+  const { store } = liveSession(sessionKeyOf({ documentId: 'd', ...place }))!
+  act(() => store.setState({ body: '{"name": "Typed"}' }))
+  await user.click(screen.getByRole('combobox', { name: 'Examples' }))
+  await user.click(await screen.findByRole('option', { name: 'Second' }))
+  await press('Send')
+  await waitFor(() => expect(JSON.stringify(ask.mock.calls)).toMatch(/"querystring":"page=2".*Second/))
+  act(() => screen.getByRole('combobox', { name: 'Examples' }).focus())
+  await user.keyboard('{Control>}z{/Control}')
+  expect(store.getState().body).toBe('{"name": "Typed"}')
 })

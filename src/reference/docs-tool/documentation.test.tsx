@@ -11,7 +11,20 @@ import { useProtocolDocsEditor } from './use-protocol-docs-editor'
 
 const download = vi.hoisted(() => vi.fn<typeof downloadDocs>(async () => {}))
 vi.mock('./download-docs', () => ({ downloadDocs: download }))
-vi.mock('../../schema-designer/schema-tree-field', () => ({ SchemaTreeField: () => null }))
+interface Titled {
+  title?: string
+}
+vi.mock('../../schema-designer/schema-tree-field', () => ({
+  SchemaTreeField: ({ schema, onChange }: { schema: Titled; onChange: (schema: Titled) => void }) => (
+    <input
+      aria-label="Fields"
+      value={schema.title ?? ''}
+      onChange={({ target }) => onChange({ title: target.value })}
+    />
+  ),
+}))
+
+Element.prototype.scrollTo = () => {}
 
 const text =
   'openapi: 3.2.0\npaths:\n  /watch:\n    post:\n      summary: Watch\n      x-grpc: {service: Shop}\n'
@@ -71,6 +84,43 @@ test('what is written about a call stays until it is saved or given up', async (
   await press('Save')
   await waitFor(() => expect(value()).toContain('summary: Watch all'))
   expect(screen.queryByLabelText('Summary')).toBeNull()
+})
+
+test('each message is described by itself, and so is what comes back', async () => {
+  const messages = ['Ask', 'Tell', 'End'].map((name) => ({ name, type: 'json', body: '{}' }))
+  const grpc = { service: 'Shop', messages }
+  useDocumentStore
+    .getState()
+    .update('shop', JSON.stringify({ paths: { '/watch': { post: { 'x-grpc': grpc } } } }))
+  await press('Edit')
+  const fill = async (label: string, value: string) =>
+    fireEvent.change(await screen.findByLabelText(label), { target: { value } })
+  const choose = async (message: string) => {
+    await user.click(await screen.findByRole('combobox', { name: 'Message groups' }))
+    await user.click(await screen.findByRole('option', { name: message }))
+  }
+  await choose('Tell')
+  await fill('Message name', 'Say')
+  await fill('Fields', 'said')
+  await user.click(screen.getByRole('radio', { name: /^Response/ }))
+  await fill('Fields', 'heard')
+  await choose('Operation contract')
+  await fill('Fields', 'all')
+  await press('Add message')
+  await press('Save')
+  const schema = (title: string) => ({ title })
+  await waitFor(() =>
+    expect(JSON.parse(value()).paths['/watch'].post['x-grpc']).toMatchObject({
+      service: 'Shop',
+      responseSchema: schema('all'),
+      messages: [
+        messages[0],
+        { name: 'Say', requestSchema: schema('said'), responseSchema: schema('heard') },
+        messages[2],
+        { name: 'Message 4' },
+      ],
+    }),
+  )
 })
 
 test('a download has the last letter that was typed', async () => {

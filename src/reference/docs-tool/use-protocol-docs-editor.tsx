@@ -55,7 +55,8 @@ function write({ documentId, path, method, operation }: Edit, updated: Operation
     const place = findOperation(document, { path, method })
     if (!place) throw refuse()
     const joined = mergeEdit(operation, updated, place.operation) as Operation
-    if (!sameValue(joined, mergeEdit(operation, place.operation, updated), false)) throw refuse()
+    const isOurs = sameValue(operation, place.operation, false)
+    if (!isOurs && !sameValue(joined, mergeEdit(operation, place.operation, updated), false)) throw refuse()
     return withChangedOperation(document, place, fitOperation(document, joined))
   })
 }

@@ -7,14 +7,14 @@ import { i18nReady } from '../../platform/texts-ready'
 import type { ColorJob } from '../code/color-lines.worker'
 import type { ReviewFinding } from '../model/findings'
 import type { ReviewWorkspace } from '../model/records'
-import { change, lines, snapshotOf, workspaceOf } from '../model/test/records'
+import { change, entry, lines, snapshotOf, workspaceOf } from '../model/test/records'
 import { useReviewProgressStore } from '../progress/progress-store'
 import { openReviewRecords } from '../progress/review-records'
 import { useTriage } from '../progress/triage'
 import { ProjectSidebar } from '../project/project-sidebar'
 import { useReviewProject } from '../project/review-project'
 import { useLiveReview } from '../run/live-review'
-import { beginAnew, openFile, useReviewView } from './review-view'
+import { beginAnew, openChanges, openFile, useReviewView } from './review-view'
 import { ReviewWorkbench } from './review-workbench'
 
 const asked = vi.fn(async (_: WorkspaceChoice) => ({ success: false, error: 'Not now.' }))
@@ -24,6 +24,7 @@ Object.assign(window, {
   cloudHostingApi: {},
 })
 const download = vi.hoisted(() => vi.fn())
+vi.mock('../overview/module-graph', () => ({ ModuleGraph: () => null }))
 vi.mock('../../platform/files/download', () => ({ downloadText: download }))
 /** Nobody waits for colours here. */
 vi.stubGlobal(
@@ -220,4 +221,73 @@ test('a file of the project opens, and is shown in its folder, by its own menu',
   await press('Copy path')
   expect(copied).toHaveBeenCalledWith('src/cart.ts')
   expect(selected()).toBe('b.ts')
+})
+
+test('names and related code lead to their place, and the tools above the code through its changes', async () => {
+  const use = { name: 'new', line: 30, endLine: 30, column: 'line 30 is '.length }
+  const binding = { local: 'new', imported: 'sum', specifier: './lib' }
+  const sum = { name: 'sum', line: 9, endLine: 10 }
+  const snapshot = {
+    ...snapshotOf(
+      Object.fromEntries([...files.map(({ path, after }) => [path, after!]), ['lib.ts', lines(20)]]),
+      {
+        'a.ts': entry({ imports: ['./lib'], bindings: [binding], references: [use] }),
+        'b.ts': entry({ imports: ['./lib'] }),
+        'lib.ts': entry({ symbols: [sum] }),
+      },
+    ),
+    root: '/bank',
+  }
+  await openReviewRecords('/bank')
+  render(<ReviewWorkbench snapshot={snapshot} workspace={workspaceOf(snapshot, files)} />)
+  found(finding('1', 5), finding('2', 30))
+  const openA = async () => {
+    act(() => openChanges('a.ts'))
+    return within(await code('a.ts'))
+  }
+  const jump = () => useReviewView.getState().jump
+  let rows = await openA()
+  fireEvent.click(rows.getByText('Related code 1'))
+  fireEvent.click(rows.getByText('Open full file'))
+  expect(jump()).toEqual({ path: 'lib.ts', line: 7 })
+  rows = await openA()
+  fireEvent.click(rows.getByLabelText('new · lib.ts:L9'))
+  const card = within(await screen.findByRole('dialog', { name: 'new · lib.ts:L9' }))
+  card.getByText('line 10')
+  fireEvent.click(card.getByText('Open full file'))
+  expect(jump()).toEqual({ path: 'lib.ts', line: 9 })
+
+  rows = await openA()
+  const current = () =>
+    screen.getAllByText(/^Change \d/).find((each) => each.closest('[data-current]'))!.textContent
+  for (const [step, change] of [
+    ['Next change', 2],
+    ['Previous change', 1],
+    ['Previous change', 3],
+  ] as const) {
+    fireEvent.click(screen.getByLabelText(step))
+    expect(current()).toContain(`Change ${change}`)
+  }
+  fireEvent.click(screen.getByLabelText('Side by side'))
+  screen.getByText('Before')
+  fireEvent.click(screen.getByLabelText('Unified'))
+  expect(screen.queryByText('Before')).toBeNull()
+  rows = within(await code('a.ts'))
+  fireEvent.click(rows.getByText('Finding 2'))
+  fireEvent.click(rows.getByText('Add to Agent task'))
+  expect(useTriage.getState().chosen).toEqual(['2'])
+  expect(useReviewView.getState().isPacketOpen).toBe(true)
+  fireEvent.click(rows.getByText('b.ts'))
+  expect(selected()).toBe('b.ts')
+
+  await press('Project structure')
+  const listed = () =>
+    [...document.querySelectorAll('.kr-structure-files > li > button')].map(({ textContent }) => textContent)
+  expect(listed()).toEqual(['lib.ts', 'a.ts', 'b.ts', 'src/cart.ts'])
+  await press('No static callers')
+  expect(listed()).toEqual(['a.ts', 'b.ts', 'src/cart.ts'])
+  fireEvent.change(screen.getByLabelText('Search files…'), { target: { value: 'CART' } })
+  expect(listed()).toEqual(['src/cart.ts'])
+  fireEvent.click(document.querySelector('.kr-structure-files [title="src/cart.ts"]')!)
+  expect(selected()).toBe('src/cart.ts')
 })

@@ -132,6 +132,14 @@ export class Members {
     else members.delete(name)
   }
 
+  /** `const route: Route = { path: '/cars' }`: what its type lets it leave out, and nothing has put there since. */
+  #leftOut({ members, type, open, like }: Located<'object'>, name: string): Value | undefined {
+    const isWritten = this.tracer.contract.isAnswering && this.counts.get(members) === members.size
+    const meaning = isWritten && type && !open && !like ? this.tracer.meanings.of(type) : undefined
+    const field = meaning?.is === 'defined' ? meaning.code.fields.find((one) => one.name === name) : undefined
+    return field?.optional ? lacking : undefined
+  }
+
   #isAsWritten({ members }: Located<'object'>): boolean {
     if (this.written.has(members)) return true
     return this.tracer.contract.isAnswering && this.counts.get(members) === members.size
@@ -271,6 +279,7 @@ export class Members {
         const own =
           (isCalled && module.language === 'rust' ? this.#methodBeside(value, name) : undefined) ??
           value.members.get(name) ??
+          (isCalled ? undefined : this.#leftOut(value, name)) ??
           this.#promoted(value, name) ??
           (value.type && this.own(value, name, module))
         if (own) return own

@@ -49,7 +49,7 @@ const host = vi.hoisted(() => {
     },
     snippets: async (server: object) => ({
       success: true,
-      snippets: { 'claude-code-cli': `claude mcp add ${JSON.stringify(server)}` },
+      snippets: { 'claude-code-cli': `claude mcp add ${JSON.stringify(server)}`, codex: 'For Codex' },
     }),
     async check() {
       const { failure } = state
@@ -141,6 +141,16 @@ test('an agent that comes over HTTP gets address and token, and no entry outlive
   await screen.findByRole('button', { name: 'Disconnect: Cursor' })
   expect(host.started).toMatchObject([{ specPath: '/apis/shop.yaml', port: 3333, mockPort: 4010 }])
   expect(host.entry).toMatchObject({ url: 'http://127.0.0.1:3333/mcp', token: 'a-long-token' })
+
+  const copied = async (button: string) => {
+    await press(button)
+    return navigator.clipboard.readText()
+  }
+  expect(await copied('Copy server URL')).toBe('http://127.0.0.1:3333/mcp')
+  expect(await copied('Copy bearer token')).toBe('a-long-token')
+  expect(await copied('Copy')).toMatch(/^claude mcp add .*3333.*a-long-token/)
+  fireEvent.change(screen.getByRole('combobox', { name: 'Manual setup' }), { target: { value: 'codex' } })
+  expect(await copied('Copied')).toBe('For Codex')
 
   await press('Stop server')
   await screen.findByRole('button', { name: 'Start server' })

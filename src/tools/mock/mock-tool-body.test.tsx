@@ -38,8 +38,11 @@ const host = vi.hoisted(() => {
     },
     async requests(id: string, { clear }: { clear?: boolean }) {
       if (clear) state.requests[id] = []
-      const record = { timestamp: '2026-01-01', method: 'GET' }
-      return { success: true, requests: (state.requests[id] ?? []).map((path) => ({ ...record, path })) }
+      const record = { timestamp: '2026-01-01', method: 'GET', matchedRoute: '/pets' }
+      const requests = (state.requests[id] ?? []).map((path) => {
+        return { ...record, path, problems: path.endsWith('1') ? ['No name.'] : [] }
+      })
+      return { success: true, requests }
     },
     async start({ text }: { text: string }, options: MockOptions) {
       state.started.push({ ...options, text })
@@ -48,8 +51,9 @@ const host = vi.hoisted(() => {
       if (failure) return { success: false, error: failure }
       const url = `http://127.0.0.1:${options.port ?? 4000 + state.mocks.length}`
       const { documentId = '', documentName = '' } = options
-      const routes = [{ method: 'GET', path: '/pets', status: 200 }]
-      const mock = { id: url, url, basePath: '', documentId, documentName, routes, requestCount: 0 }
+      const routes = ['/pets', '/cats', '/dogs'].map((path) => ({ method: 'GET', path, status: 200 }))
+      const lanUrl = url.replace('127.0.0.1', '10.0.0.1')
+      const mock = { id: url, url, lanUrl, basePath: '', documentId, documentName, routes, requestCount: 0 }
       state.mocks.push(mock)
       return { success: true, mock }
     },
@@ -182,7 +186,7 @@ test('a mock that a conversation asked for starts once, and is tested with its o
   useDocumentStore.setState(({ documents }) => ({
     documents: documents.map((each) => (each.id === 'shop' ? { ...each, loaded: false } : each)),
   }))
-  await press('Open in Test')
+  await user.click(screen.getAllByRole('button', { name: 'Open in Test' })[0]!)
   expect(path).toBe('/mock')
   read()
   await waitFor(() => expect(path).toBe('/test'))
@@ -225,6 +229,17 @@ test('of several mocks each button means its own, and requests stay with the ser
   expect(useVariablesStore.getState().servers.map(({ url }) => url)).toEqual([first, second])
   fireEvent.click(row(second).getByTitle(`Show routes of ${second}`))
   await screen.findByText('/asked/1')
+  screen.getByText('No name.')
+  for (const [name, address] of [
+    ['Copy local URL', second],
+    ['Copy network URL', second!.replace('127.0.0.1', '10.0.0.1')],
+  ] as const) {
+    fireEvent.click(row(second).getAllByTitle(name)[0]!)
+    expect(await navigator.clipboard.readText()).toBe(address)
+  }
+  const dogs = screen.getByText('/dogs').closest('.kr-mock-route') as HTMLElement
+  fireEvent.click(within(dogs).getByLabelText('Copy local URL'))
+  expect(await navigator.clipboard.readText()).toBe(`${second}/dogs`)
   await press('Clear')
   await screen.findByText('No requests recorded yet.')
   expect(Object.values(host.requests).flat()).toEqual(['/asked/0', '/asked/2'])

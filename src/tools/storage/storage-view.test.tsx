@@ -2,6 +2,7 @@
 import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import { expect, test, vi } from 'vitest'
 import { useDocumentStore } from '../../documents/use-document-store'
+import { useBottomPanelStore } from '../../platform/panels/bottom-panel-store'
 import { i18nReady } from '../../platform/texts-ready'
 import { KeepAlive } from '../../ui-kit/keep-alive'
 import { StorageView } from './storage-view'
@@ -25,6 +26,7 @@ test('the list of files is read anew for whoever comes back, and each button ope
   vi.stubGlobal('workspaceApi', {
     getStorageInfo: async () => (problem ? { success: false, error: problem } : { success: true, ...info }),
     revealDocument,
+    locateDocument: async (id: string) => ({ success: true, dir: `/apis/of ${id}` }),
   })
   const view = (visible: boolean) => (
     <KeepAlive visible={visible}>
@@ -43,5 +45,8 @@ test('the list of files is read anew for whoever comes back, and each button ope
   fireEvent.click(show[2]!)
   await waitFor(() => expect(revealDocument).toHaveBeenCalledWith('bank'))
   screen.getByText('gone (file missing)')
+  fireEvent.click(screen.getAllByLabelText('Open in terminal')[2]!)
+  const command = () => useBottomPanelStore.getState().pendingCommand?.text
+  await waitFor(() => expect(command()).toContain('/apis/of bank'))
   cleanup()
 })

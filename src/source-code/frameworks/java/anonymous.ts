@@ -93,6 +93,7 @@ function requestOf(way: Way, { method, path, below, annotated }: Target, sight: 
   })
   const headers = objectOf({
     ...natives('getFirst get getHeader getHeaderString getRequestHeader containsKey getOrEmpty', header),
+    getAuthorization: native(() => way.look('header', 'Authorization')),
     '...': unknown,
   })
   const cookie = native(([name]) => way.look('cookie', textIn(name) ?? ''))
@@ -207,7 +208,7 @@ export function handedTo(way: Way, filter: Located<'function'>, target: Target, 
     },
     answer(given) {
       const isPassed = kind === 'hands on' ? false : kind === 'passes by returning' || way.decide(given)
-      return new End(isPassed ? 'passed' : 'refused', undefined, given)
+      return new End(isPassed ? 'passed' : 'refused', isPassed ? undefined : statusIn(given), given)
     },
   }
 }
@@ -338,6 +339,9 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
     const held = way.call(first, [something])
     return held.is === 'plain' && held.isMissed && !held.value ? missing : unknown
   }
+  // `Mono.fromCallable(() -> settings.isOpen()).flux().switchMap(isOpen -> …)`
+  if (/^(?:switchMap|concatMap|flatMapMany)$/.test(name) && first.is === 'function')
+    return way.call(first, [self ?? unknown])
   // `orders.find(id).map(order -> …)`: there may be none.
   const isMaybe = way.isLast && self === unknown && first.is === 'function'
   if (isMaybe && /^(?:map|flatMap|ifPresent)$/.test(name) && !way.choose()) return plain(undefined)

@@ -6,7 +6,7 @@ import type { Located, Module } from '../../program/values'
 import { judgeMiddleware } from '../../sign-in/anonymous/judge'
 import { type Chain, type Outcomes, waysThrough } from '../../sign-in/anonymous/ways'
 import { isTestFile } from '../../test-files'
-import { methodOf, selfOf } from '../marks'
+import { Marks, methodOf, selfOf } from '../marks'
 import type { Reading } from '../routes'
 import type { Annotated, Sight } from './annotations-sought'
 import { handedTo, javaLanguage, type Target } from './anonymous'
@@ -15,6 +15,7 @@ import { placeBehind, standsBefore } from './gateways'
 import { marksSought, opensToAll } from './marks'
 import { goTogether } from './modules'
 import { contextPath } from './servlets'
+import { settingsBelow } from './settings'
 import { signInOf } from './sign-in'
 
 // What filters and interceptors do with an anonymous request.
@@ -132,12 +133,23 @@ interface Filter {
 const filtersOf = once((tracer: Tracing): Filter[] => {
   const names = withOwnNames(tracer, bases)
   const modules = new Set(names.flatMap((name) => tracer.program.building('java', name)))
-  return [...modules].flatMap((module) => (isTestFile(module.path) ? [] : filtersIn(module, names)))
+  return [...modules].flatMap((module) => (isTestFile(module.path) ? [] : filtersIn(tracer, module, names)))
 })
 
-function filtersIn(module: Module, names: readonly string[]): Filter[] {
+/** `@Requires(property = "shop.demo")`, where no settings say anything of that */
+function isLeftOut(tracer: Tracing, code: TypeCode, module: Module): boolean {
+  const marks = new Marks(tracer, module, code)
+  return marks.all(code, 'Requires').some((mark) => {
+    const name = mark.args.length === 1 ? marks.text(mark, 'property') : undefined
+    return name !== undefined && settingsBelow(tracer.program, name, module.path).size === 0
+  })
+}
+
+function filtersIn(tracer: Tracing, module: Module, names: readonly string[]): Filter[] {
   return [...module.types.values()].flatMap(({ code }) => {
-    const isFilter = code.bases.some((base) => base.is === 'named' && names.includes(base.name))
+    const isFilter =
+      code.bases.some((base) => base.is === 'named' && names.includes(base.name)) &&
+      !isLeftOut(tracer, code, module)
     const method =
       isFilter && code.methods.find(({ name }) => /^(?:doFilter(?:Internal)?|filter)$/.test(name))
     const filter = method && { ...methodOf(method, code, module), self: selfOf(code, module) }

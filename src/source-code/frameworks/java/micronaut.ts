@@ -22,6 +22,7 @@ import {
 } from './controllers'
 import { settingNamed, withSettings } from './settings'
 import { mediaTypes } from './spring'
+import { noteSecurity } from './spring-security'
 
 const simple = braces()
 /** `/users{?page,size}` names what may stand in the query. */
@@ -71,7 +72,8 @@ function read(tracer: Tracing, module: Module): void {
               read: (reading) => {
                 readMethod(reading, code, method, dialect)
                 if (isSwitchedOff(tracer, module.path)) openTo(reading)
-                else if (!reading.contract.isOpen && isClosed(tracer)) askForSignIn(reading)
+                else if (!isClosed(tracer)) noteSecurity(reading)
+                else if (!reading.contract.isOpen) askForSignIn(reading)
                 // Nothing to give back means that there is no such thing.
                 const { returns } = method.code
                 if (returns?.is === 'named' && /^(?:Optional|Maybe|Mono)$/.test(returns.name)) {
