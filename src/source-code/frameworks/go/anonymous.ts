@@ -137,6 +137,8 @@ function ofType(way: Way, made: Thing, type: Type, scope: Scope): Thing {
   const isNone = made.is === 'plain' && made.value === undefined && !made.isMissed
   if (isNone && type.is === 'list') return listOf()
   if (isNone && type.is === 'map') return objectOf({})
+  // `func list(search string) (users []*User, err error) { …; return }`
+  if (isNone && type.is === 'named' && type.name === 'error') return plain(null)
   if (made.is !== 'object' && !isNone) return made
   const whole: Of<'object'> = made.is === 'object' ? made : objectOf({})
   if (type.is === 'object') return inOrder(type.fields, whole)
@@ -245,6 +247,7 @@ const asksText = /\.(?:Has(?:Prefix|Suffix)|Contains\w*|EqualFold|Equal)$/
 const comparesKeys = /^(?:subtle\.ConstantTimeCompare|hmac\.Equal|bytes\.Equal)$/
 /** `doors.Allows(w, r)` */
 const mayRefuse = /allow|check|guard|permi|access|verif|valid|ensure|require/i
+const asksStore = /^(?:Count|List|All|Find|Select|Query|Delete|Create|Update|Insert|Save)/
 /** `web.BindAndValidate(c, &order)` */
 const readsInput = /^(?:Should|Must)?(?:Bind|Decode|Parse|Read|Unmarshal)/
 const toNext = /^(?:[\w-]+\.)?Handler(?:Func)?(?:\.ServeHTTP)?$/
@@ -393,7 +396,9 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
   )
     return way.call(way.member(sessionOf(way, sessionCookie(way.tracer)), 'Get'), args)
   // `account.Of(r.Context())`: what middleware of a package has found.
-  if (first === kept.context && showsWho.test(path) && !isForOthers.test(path)) return way.look('user', path)
+  // `users.Count(ctx)` asks a database.
+  const isOfVisitor = first === kept.context && args.length === 1 && !asksStore.test(method)
+  if (isOfVisitor && showsWho.test(path) && !isForOthers.test(path)) return way.look('user', path)
   const isNext = (one: Thing) =>
     one.is === 'started' && one.value.is === 'outside' && toNext.test(one.value.path)
   const then = args.some(isNext) ? kept.next : args.findLast(({ is }) => is === 'function' || is === 'native')
