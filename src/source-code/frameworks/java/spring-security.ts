@@ -1,5 +1,5 @@
 import type { TypeCode } from '../../code'
-import type { Contract, SignIn } from '../../program/contract'
+import type { SignIn } from '../../program/contract'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { Noted, once } from '../../program/once'
 import {
