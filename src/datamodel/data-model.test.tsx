@@ -161,6 +161,16 @@ test('tables are found by their columns, and keep the names that were typed', as
   })
   fireEvent.click(screen.getByText(visits, { selector: 'li strong' }))
   expect(field().value).toBe('seen')
+  await press('DDL .sql')
+  const [file, sql] = download.mock.lastCall!
+  expect(file).toBe('schema_mysql.sql')
+  expect([...sql.matchAll(/CREATE TABLE IF NOT EXISTS \W(\w+)/g)].map(([, table]) => table).sort()).toEqual([
+    ...['clients', 'sales', 'seen'],
+  ])
+  const copied = vi.fn(async (_: string) => {})
+  vi.stubGlobal('navigator', { ...navigator, clipboard: { writeText: copied } })
+  await press('Copy all DDL')
+  expect(copied).toHaveBeenCalledWith(sql)
   await press('ER diagram')
   await press('Order in the diagram')
   await waitFor(() => expect(field().value).toBe('sales'))

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { serveWindow } from './serve-window'
 import { hostForTests } from './test/host-for-tests'
 
@@ -6,6 +6,9 @@ test('who closes the window is answered while it is still open: its page has to 
   const { host, shell, ask } = hostForTests()
   serveWindow(host)
   shell.close.mockReturnValue(new Promise(() => {}))
-  await ask('window:close')
-  expect(shell.close).toHaveBeenCalledOnce()
+  const answered = vi.fn()
+  void ask('window:close').then(answered)
+  await vi.waitFor(() => expect(shell.close).toHaveBeenCalledOnce())
+  await new Promise(setImmediate)
+  expect(answered).toHaveBeenCalledOnce()
 })

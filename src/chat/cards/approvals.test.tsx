@@ -192,6 +192,8 @@ test('of several entries of a card, the one that is pressed is what its user get
     const ended = { ...run, phase, type: 'scenario-run' } as unknown as CardOf<'scenario-run'>
     expect(await press(ended, [/cats/, 'Run again'])).toEqual([{ open: 'GET /cats' }, 'rerun'])
   }
+  const done = { type: 'tool-confirm', cardId: 'c', title: 'Delete', status: 'applied', canUndo: true }
+  expect(await press(done as unknown as CardOf<'tool-confirm'>, ['Undo'])).toEqual(['undo'])
   const link = { type: 'official-link', cardId: 'l', label: 'Site', url: 'https://a.test' } as const
   expect(await press<'official-link'>(link, ['Open in browser'])).toEqual(['open'])
 })

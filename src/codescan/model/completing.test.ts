@@ -73,6 +73,13 @@ test.each<[string, string[], Operation, boolean, Partial<ScanReviewMark>]>([
     { status: 'needs-review', confirmedAt: undefined },
   ],
   [
+    'anybody may call it now',
+    ['auth-unknown'],
+    { ...plain, security: [] },
+    false,
+    { status: 'needs-review', confirmedAt: undefined },
+  ],
+  [
     'the code leaves more open',
     ['response-unknown', 'auth-unknown', 'response-unknown'],
     plain,

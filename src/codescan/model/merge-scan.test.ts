@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { JsonObject } from '../../base/record'
 import type { OpenApiDocument } from '../../openapi/document'
 import { mergeScan } from './merge-scan'
+import { markOf, reviewMark } from './scan-marks'
 
 const documentOf = (paths: JsonObject, schemas?: JsonObject) =>
   ({
@@ -42,6 +43,13 @@ test.each([
     { '/a': { get: a } },
     { '/a': { get: a } },
     { '/a': { get: b } },
+  ],
+  [
+    'what the code drops, but for what somebody has changed',
+    { '/a': { get: { ...a, description: 'Mine', deprecated: true } } },
+    { '/a': { get: b } },
+    { '/a': { get: { ...a, description: 'Old', deprecated: true } } },
+    { '/a': { get: { ...b, description: 'Mine' } } },
   ],
   [
     'a variable renamed in the code, described by hand',
@@ -158,6 +166,18 @@ test.each([
 ])('%s', (_, ours, theirs, before, merged) => {
   const { document } = mergeScan(documentOf(ours), documentOf(theirs), documentOf(before))
   expect(document).toEqual(documentOf(merged))
+})
+
+test('who has confirmed an operation has confirmed its address, too', () => {
+  const mark = { gaps: [], status: 'complete', confirmedAt: 'then' }
+  const ours = documentOf({ '/a': { get: { ...named, [reviewMark]: mark } } })
+  const code = { get: { operationId: 'list' } }
+  const markAt = (path: string) =>
+    markOf(
+      mergeScan(ours, documentOf({ [path]: code }), documentOf({ '/a': code })).document.paths![path]!.get,
+    )
+  expect(markAt('/a')).toEqual(mark)
+  expect(markAt('/shop/a')).toEqual({ gaps: [] })
 })
 
 test('a shared parameter stays a reference, unless its path has got another name', () => {

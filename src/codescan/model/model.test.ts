@@ -235,6 +235,13 @@ test('what a person wrote of a field stays when a model proposes its type', () =
   })
 })
 
+test('headers that say who calls, or what is sent, are no parameters', () => {
+  const properties = { Authorization: text, 'Content-Type': text, 'X-Shop': text }
+  const headerSchema = { type: 'object', properties, required: ['Authorization'] }
+  const proposed = applyResolution(scanned({ parameters: [] }), { headerSchema, confidence: 'high' })
+  expect(proposed?.parameters.map(({ name, required }) => [name, required])).toEqual([['X-Shop', false]])
+})
+
 test.each<[string, Partial<ScanOperation>, Partial<GapResolution>, object]>([
   [
     'one property of a type that is referred to',

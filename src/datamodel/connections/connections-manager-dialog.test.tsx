@@ -68,6 +68,8 @@ test('a new connection is the one that opens, also where another one has its nam
   await screen.findByText(/^The host is only a name/)
   await user.clear(field('Host'))
   await user.type(field('Host'), 'new.example')
+  await user.selectOptions(field('TLS'), 'required')
+  await user.click(screen.getByRole('switch'))
   await user.click(await button('Save & connect'))
   await screen.findByText('connected')
   expect(saved.mock.calls).toEqual([
@@ -78,6 +80,8 @@ test('a new connection is the one that opens, also where another one has its nam
         port: 3306,
         user: 'root',
         password: ' s3cret ',
+        tls: 'required',
+        trustServerCertificate: true,
       }),
     ],
   ])
@@ -164,6 +168,10 @@ test('a second press deletes, but not another connection', async () => {
   await user.click(await button('Delete Shop'))
   await user.click(await button('Delete Other'))
   expect(profiles).toEqual([old, other])
+  await user.click(screen.getAllByRole('button', { name: 'Connect' })[1]!)
+  await screen.findByText('connected')
+  expect(connectedTo.mock.calls).toEqual([['other']])
+  await user.click(await button('Delete Other'))
   await user.click(await button('Confirm'))
   ;(await button('Delete Shop')).focus()
   await user.keyboard('{Enter}')

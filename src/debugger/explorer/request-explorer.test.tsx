@@ -114,4 +114,6 @@ test('what is new begins where its menu was opened, and each row opens its own r
   await waitFor(() => expect(opened()).toMatchObject({ path: '/carts', method: 'get' }))
   await menu('List', 'Open')
   expect(opened()).toMatchObject({ path: '/pets', method: 'get' })
+  fireEvent.click((await row('Carts'))[0]!)
+  expect(opened()).toMatchObject({ path: '/carts', method: 'get' })
 })

@@ -8,7 +8,8 @@ import { useVariablesStore } from '../../documents/variables/variables-store'
 import { useTroubleshootStore } from '../../platform/panels/troubleshoot-store'
 import { i18nReady } from '../../platform/texts-ready'
 import { mockEnvironmentId } from '../../request/model/server-rows'
-import { SubmitRequest } from '../../request/submit-request'
+import { SettingFocusContext } from '../../request/setting-focus'
+import { LastRunContext, SubmitRequest } from '../../request/submit-request'
 import { ResponseError, type ResponseErrorProps } from './response-error'
 
 test('a failed request has a way on: to a mock server that runs, to the variable that it lacks, to the assistant', async () => {
@@ -64,4 +65,23 @@ test('a failed request has a way on: to a mock server that runs, to the variable
   rerender(error({ message: 'Variables id, token are not defined.', url }))
   await press('Manage environments')
   expect(errands).toEqual([{ missing: ['id', 'token'] }])
+
+  const open = vi.fn()
+  const sendAsItIs = vi.fn()
+  const leading = (props: ResponseErrorProps) => (
+    <LastRunContext value={{ sentAt: 0, sendAsItIs }}>
+      <SettingFocusContext value={{ target: null, open }}>{error(props)}</SettingFocusContext>
+    </LastRunContext>
+  )
+  for (const [message, code, button, place] of [
+    ['Nobody is signed in.', 'sign_in', 'Set up sign-in', 'auth'],
+    ['self signed certificate', undefined, 'Open settings', 'tls'],
+    ['It took too long.', 'timeout', 'Open settings', 'timeoutMs'],
+  ] as const) {
+    rerender(leading({ message, code, url: 'https://a.test' }))
+    await press(button)
+    expect(open).toHaveBeenLastCalledWith(place)
+  }
+  await press('Send anyway')
+  expect(sendAsItIs).toHaveBeenCalledOnce()
 })

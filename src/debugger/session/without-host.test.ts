@@ -117,6 +117,11 @@ test('a socket carries what is typed until its server ends it', async () => {
   clearMessages()
   hear('onmessage', { data: 'later' })
   await vi.waitFor(() => expect(state().messages.map(({ data }) => data)).toEqual(['later']))
+  // One that is about to close takes a message, and sends it to nobody.
+  sockets[0]!.readyState = 2
+  await sendMessage()
+  expect(send).toHaveBeenCalledOnce()
+  expect(state().error).toContain('Connect')
   hear('onclose', { code: 1006 })
   expect(state()).toMatchObject({ connected: false, state: 'Closed · 1006' })
 })

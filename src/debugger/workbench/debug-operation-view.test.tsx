@@ -6,6 +6,7 @@ import { MemoryRouter } from 'react-router'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { SessionEvent } from '../../bridge/services/session'
 import { documentRecords } from '../../documents/records/document-records'
+import { keepNamedRequests } from '../../documents/requests/named-requests'
 import { useDocumentStore } from '../../documents/use-document-store'
 import type { CodeEditorProps } from '../../editor'
 import type { Operation } from '../../openapi/document'
@@ -328,7 +329,10 @@ test('a query is put together from the schema, sent, cleared and brought back', 
 test('a request that is handed on says nothing of its secrets, unless its user wants that', async () => {
   await open('/pets', 'get')
   const { store } = liveSession(sessionKeyOf({ documentId: 'd', path: '/pets', method: 'get' }))!
-  act(() => store.getState().setAuth({ type: 'bearer', token: 'k-7Q2xv9Lm' }))
+  act(() => {
+    store.getState().setUrl('https://a.test/pets')
+    store.getState().setAuth({ type: 'bearer', token: 'k-7Q2xv9Lm' })
+  })
   await choose('Copy for LLM')
   await waitFor(async () => expect(await navigator.clipboard.readText()).toContain('/pets'))
   expect(await navigator.clipboard.readText()).not.toContain('k-7Q2xv9Lm')
@@ -371,4 +375,28 @@ test('of a request, the document learns what its user has ticked', async () => {
   await choose('Update spec…')
   await tick(/^Add the body/)
   expect(await save()).toEqual(['Add one', undefined, { name: 'Tom' }])
+})
+
+test('of several saved ways to call an operation, the chosen one is sent, and the last edit comes back', async () => {
+  const place = { path: '/add', method: 'post' }
+  const named = ['First', 'Second', 'Third'].map((name, at) => ({
+    name,
+    request: {
+      method: 'POST',
+      url: `https://a.test/add?page=${at + 1}`,
+      body: `{"name": "${name}"}`,
+      bodyType: 'application/json',
+    },
+  }))
+  keepNamedRequests('d', place, named)
+  await open('/add', 'post')
+  const { store } = liveSession(sessionKeyOf({ documentId: 'd', ...place }))!
+  act(() => store.setState({ body: '{"name": "Typed"}' }))
+  await user.click(screen.getByRole('combobox', { name: 'Examples' }))
+  await user.click(await screen.findByRole('option', { name: 'Second' }))
+  await press('Send')
+  await waitFor(() => expect(JSON.stringify(ask.mock.calls)).toMatch(/"querystring":"page=2".*Second/))
+  act(() => screen.getByRole('combobox', { name: 'Examples' }).focus())
+  await user.keyboard('{Control>}z{/Control}')
+  expect(store.getState().body).toBe('{"name": "Typed"}')
 })

@@ -12,7 +12,8 @@ afterEach(cleanup)
 test('who is asked reads what would go where and why, and only a clear yes lets it go', async () => {
   const url = 'https://staging.test'
   useVariablesStore.setState({ servers: [{ id: 's', name: 'Staging', url }], variables: [] })
-  whileSending({ documentId: 'shop', onAsked: () => {}, onSentHome: () => {} })
+  const onSentHome = vi.fn()
+  whileSending({ documentId: 'shop', onAsked: () => {}, onSentHome })
   render(<CredentialQuestions />)
   const wish: CredentialWish = { documentId: 'shop', name: 'Shop API', origin: url, foreign: [] }
   const foreign = [{ id: 'k', name: 'payKey' }]
@@ -35,5 +36,10 @@ test('who is asked reads what would go where and why, and only a clear yes lets 
   expect(said[1]).toMatch(/staging\.test.*payKey/s)
   expect(said[2]).toMatch(/Shop API.*payKey/s)
   expect(answers.map(({ mock }) => mock.calls)).toEqual([[[false]], [[true]], [[false]]])
+  expect(onSentHome).not.toHaveBeenCalled()
+  const elsewhere = ask({ origin: 'https://else.test' })
+  await press(1)
+  await vi.waitFor(() => expect(elsewhere.mock.calls).toEqual([[false]]))
+  expect(onSentHome).toHaveBeenCalledOnce()
   expect(screen.queryByRole('alertdialog')).toBeNull()
 })

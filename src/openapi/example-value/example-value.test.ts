@@ -167,6 +167,18 @@ test('a request body leaves out what only the server writes', () => {
   expect(example({ $ref: '#/schemas/Pet' }, true)).toEqual({ name: 'Luna', parent: null })
 })
 
+test('an answer shows no password that its server keeps to itself, whatever its author has written', () => {
+  const { bodyOf } = exampleMaker({})
+  const user = object({
+    id: { type: 'integer', readOnly: true },
+    password: { type: 'string', writeOnly: true },
+  })
+  for (const media of [{ schema: user }, { schema: user, example: { id: 0, password: 'hunter2' } }]) {
+    expect(bodyOf(media, 'application/json', 'answer')).toEqual({ id: 0 })
+    expect(bodyOf(media, 'application/json', 'request')).toEqual({ password: expect.any(String) })
+  }
+})
+
 test('an example without quotes is the text that its author has written', () => {
   const text = `
 schema:

@@ -48,3 +48,10 @@ test('XML has the elements, attributes and namespaces that its schema names', ()
   const written = '<book>as it stands</book>'
   expect(bodyOf({ schema: book, example: written }, 'text/xml', 'answer')).toBe(written)
 })
+
+test('marks in an attribute do not end it', () => {
+  const price = { properties: { unit: { xml: { attribute: true } } } }
+  expect(
+    exampleMaker({}).bodyOf({ schema: price, example: { unit: '"<&' } }, 'text/xml', 'request'),
+  ).toContain('unit="&quot;&lt;&amp;"')
+})

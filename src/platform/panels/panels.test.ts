@@ -17,6 +17,22 @@ test('work that was done clears itself, but no newer work', () => {
   expect(assistant().prompt).toBeNull()
 })
 
+test('a terminal that opens by itself takes no keys from who is writing, and a command gives way to the next', async () => {
+  const panel = useBottomPanelStore.getState
+  const field = document.body.appendChild(document.createElement('textarea'))
+  field.focus()
+  const first = panel().requestTerminalCommand('rm -r build')
+  expect(panel().takesFocus).toBe(false)
+  field.blur()
+  const second = panel().requestTerminalCommand('ls')
+  expect(panel()).toMatchObject({ takesFocus: true, pendingCommand: { text: 'ls' } })
+  expect(await first).toContain('Another command')
+  panel().pendingCommand!.answer()
+  expect(await second).toBeUndefined()
+  panel().consumeTerminalCommand(panel().pendingCommand!.nonce)
+  expect(panel().pendingCommand).toBeNull()
+})
+
 test('a terminal opens in the folder of a saved document only', async () => {
   const panel = useBottomPanelStore.getState
   panel().setActiveTab('console')

@@ -57,6 +57,10 @@ test('recent projects stand before the first five documents', () => {
     'API 1/api.yaml',
     ...['2', '3', '4', '5'].map((id) => `API ${id}Not saved yet`),
   ])
+  const choose = vi.fn(async () => false)
+  useQualityStore.setState({ choose })
+  fireEvent.click(screen.getByText(/^C:.* · Code Review$/))
+  expect(choose).toHaveBeenCalledWith('C:\\shop')
 })
 
 test('a damaged list of projects is an empty one', () => {

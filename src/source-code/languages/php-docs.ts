@@ -1,4 +1,4 @@
-import { type Field, named, type Type } from '../code'
+import { type Argument, type Field, type Mark, named, type Type } from '../code'
 import type { Syntax } from '../syntax'
 
 // PHP has one type for all lists; what they hold stands in comments: `@var Book[]`, `@param list<string> $tags`.
@@ -24,7 +24,9 @@ export function documented(
   tag: DocTag,
 ): Type | undefined {
   const isOpen =
-    !type || (type.is === 'named' && /^(?:array|iterable|Collection|ArrayCollection|object)$/.test(type.name))
+    !type ||
+    (type.is === 'named' &&
+      /^(?:array|iterable|Collection|ArrayCollection|object|Authenticatable)$/.test(type.name))
   if (type?.is === 'nullable') {
     const inner = documented(type.of, comment, tag)
     return inner === type.of || !inner ? type : { is: 'nullable', of: inner }
@@ -32,6 +34,31 @@ export function documented(
   if (!isOpen || !comment) return type
   const said = saidAfter(comment, tag)
   return (said && typeIn(said)) || type
+}
+
+const plainTypes: Record<string, string> = {
+  string: 'string',
+  integer: 'int',
+  number: 'float',
+  boolean: 'bool',
+}
+
+/** `#[OA\\Property(type: 'array', items: new OA\\Items(type: 'string'))] public array $tags` says what stands in the list. */
+export function withItems(type: Type | undefined, marks: readonly Mark[]): Type | undefined {
+  if (type?.is === 'nullable') return { is: 'nullable', of: withItems(type.of, marks) ?? type.of }
+  if (type?.is !== 'named' || type.name !== 'array') return type
+  const about = marks.find(({ name }) => name.endsWith('Property'))?.args
+  const part = (args: readonly Argument[] | undefined, name: string) =>
+    args?.find((one) => one.name === name)?.value
+  const items = part(about, 'items')
+  const given = items?.is === 'call' ? items.args : undefined
+  const said = part(given, 'type')
+  const plain = said?.is === 'text' ? plainTypes[said.value] : undefined
+  if (plain) return { is: 'list', of: named(plain) }
+  // `ref: new Model(type: Car::class)`, `ref: Car::class`
+  const ref = part(given, 'ref')
+  const model = ref?.is === 'call' ? part(ref.args, 'type') : ref
+  return model?.is === 'type' ? { is: 'list', of: model.type } : type
 }
 
 /** `@property ?int $year`: what a class has without saying it in code. */

@@ -19,7 +19,7 @@ import {
 } from '../code'
 import type { Syntax } from '../syntax'
 import { annotationsIn } from './php-annotations'
-import { commentsAbove, documented, propertiesIn } from './php-docs'
+import { commentsAbove, documented, propertiesIn, withItems } from './php-docs'
 import {
   binary,
   docsOf,
@@ -314,13 +314,14 @@ function typeCode(node: Syntax, doc?: string, comment?: string): TypeCode {
       const isStatic = part.first('static_modifier') !== undefined
       for (const one of part.every('property_element')) {
         const value = one.get('default_value')
-        const said = documented(noted && type(noted), comment, '@var')
+        const marks = [...marksOf(part), ...annotationsIn(comment, part.line)]
+        const said = withItems(documented(noted && type(noted), comment, '@var'), marks)
         code.fields.push({
           // `User::$path` is something else than `User::path()` and `User::path`.
           name: isStatic ? `$${bare(one.get('name'))}` : bare(one.get('name')),
           ...(said && { type: said }),
           ...(value && { value: expression(value) }),
-          marks: [...marksOf(part), ...annotationsIn(comment, part.line)],
+          marks,
           ...(hidden && { hidden }),
           ...(isStatic && { fixed: true }),
           ...(text && { doc: text }),
@@ -375,7 +376,7 @@ function promoted(node: Syntax | undefined, comment: string | undefined): Field[
     const value = one.get('default_value')
     const name = bare(one.get('name'))
     const above = documented(noted && type(noted), own.get(one), '@var')
-    const said = documented(above, comment, `@param $${name}`)
+    const said = withItems(documented(above, comment, `@param $${name}`), marksOf(one))
     return {
       name,
       ...(said && { type: said }),
@@ -574,12 +575,7 @@ function expression(node: Syntax | undefined): Expression {
         : { is: 'choice', of: [when, other], holds: 'any' }
     }
     case 'match_expression':
-      return {
-        is: 'choice',
-        of: (node.get('body')?.children ?? []).flatMap((one) =>
-          one.type === 'comment' ? [] : expression(one.get('return_expression')),
-        ),
-      }
+      return matched(node)
     case 'binary_expression':
       if (node.get('operator')?.text === 'instanceof') return instanceOf(node)
       return binary(
@@ -619,6 +615,29 @@ function expression(node: Syntax | undefined): Expression {
       return { is: 'other', parts: node.children.map(expression) }
   }
 }
+
+/** `match ($request->input('as')) { 'csv', 'tsv' => $this->table(), default => $this->json() }` */
+function matched(node: Syntax): Expression {
+  const asked = expression(node.get('condition'))
+  const isLast = (arm: Syntax) => Number(!arm.get('conditional_expressions'))
+  // `default` may stand before others.
+  const arms = (node.get('body')?.children ?? [])
+    .filter((one) => one.type !== 'comment')
+    .toSorted((one, other) => isLast(one) - isLast(other))
+  const given = arms.map((one) => expression(one.get('return_expression')))
+  // Of long tables, it is enough to know what they give.
+  if (arms.length > mostArms) return { is: 'choice', of: given }
+  const isTest = asked.is === 'constant' && asked.value === true
+  return (
+    given.reduceRight<Expression | undefined>((rest, one, at) => {
+      const values = (arms[at]!.get('conditional_expressions')?.children ?? []).map(expression)
+      if (values.length === 0 || !rest) return one
+      const when: Expression = isTest ? { is: 'choice', of: values, holds: 'any' } : isOneOf(asked, values)
+      return { is: 'choice', when, of: [one, rest] }
+    }, undefined) ?? { is: 'other', parts: [asked] }
+  )
+}
+const mostArms = 12
 
 /** `$sum += $price`, `$response ??= new Response()` */
 function changed(node: Syntax): { to: Expression; value: Expression } {

@@ -196,8 +196,12 @@ export const phpLibrary: Knowledge = {
     is_array: ({ args }) => {
       const one = oneOf(args[0])
       if (one.is === 'list') return decided(true)
-      const isText = one.is === 'text' || (one.is === 'shaped' && one.schema.type === 'string')
-      return isText || one.is === 'constant' ? decided(false) : shaped({ type: 'boolean' })
+      const type = one.is === 'instance' ? one.typed.type : undefined
+      const isPlain =
+        /^(?:text|constant)$/.test(one.is) ||
+        (one.is === 'shaped' && /^(?:string|integer|number|boolean)$/.test(String(one.schema.type))) ||
+        (type?.is === 'named' && /^(?:string|int|float|bool)$/.test(type.name))
+      return isPlain ? decided(false) : shaped({ type: 'boolean' })
     },
     in_array: ({ args }) => contains(args[1], args[0]),
     array_key_exists: () => shaped({ type: 'boolean' }),

@@ -594,6 +594,10 @@ export class Expressions {
 
   #join(parts: Value[], from: readonly Expression[]): Value {
     const values = parts.map(oneOf)
+    // `['id' => 1] + []`: an empty list of PHP is an empty map, too.
+    const maps = values.filter((part) => part.is !== 'list' || part.items.length > 0)
+    if (maps.length > 0 && maps.length < values.length && maps.every(({ is }) => is === 'object'))
+      return mergedObject([...maps, ...maps.toReversed()])
     if (values.some(({ is }) => is === 'list')) {
       return list(values.flatMap((part) => (part.is === 'list' ? part.items : [part])))
     }
@@ -853,6 +857,12 @@ export class Expressions {
     const named = makes && module.language === 'php' ? plainTextOf(found) : undefined
     const type = named && this.tracer.meanings.find(module, `\\${named.replace(/^\\/, '')}`)
     if (type && type.is === 'type') return type
+    // `new self($code)` in a method that was called on an object
+    const own = makes && to.is === 'name' && /^(?:self|static)$/.test(to.name) ? oneOf(found) : undefined
+    const typed = own?.is === 'instance' ? own.typed : own?.is === 'object' ? own.type : undefined
+    const meaning = typed && this.tracer.meanings.of(typed)
+    if (meaning?.is === 'defined')
+      return { is: 'type', code: meaning.code, module: meaning.module, statics: new Map() }
     const isMethod = found.is === 'type' && to.is === 'name' && !makes && hasOwnNames(scope.module)
     const self = scope.object
     return isMethod ? outside(to.name, self ? { self } : {}) : found

@@ -72,7 +72,9 @@ export function noteNeeded(tracer: Tracing, contract: Contract): void {
     const ways = follow((key) => key === suspect, fails)
     // Where no request was seen to succeed, only an error that follows at once is the fault of what is missing.
     const isItsFault = answered.length > 0 || ways.every(({ how, way }) => how === 'refused' && way.isForWho)
-    if (failsAlways(ways, fails) && isItsFault) open.get(suspect)!()
+    // `if !settings.HasRoles { user.Role = Admin }`: what comes then may fail for other reasons.
+    const isFilled = ways.some(({ way }) => way.filled.has(suspect.slice(suspect.indexOf(' ') + 1)))
+    if (failsAlways(ways, fails) && isItsFault && !isFilled) open.get(suspect)!()
   }
 }
 

@@ -29,7 +29,7 @@ import {
   type Value,
 } from '../program/values'
 import { addedConverters } from './added-converters'
-import { isAnything, markOf, respelled, someFields, someObject } from './basics'
+import { anything, isAnything, markOf, respelled, someFields, someObject } from './basics'
 import { askedIn, givenIn, groupsIn, sentFor, withGiven, withGroups, withSent } from './given'
 import { holdsUnknown, isEmpty } from './left-open'
 import { bringsNoFields, inheritedBy } from './python'
@@ -55,6 +55,8 @@ function isForeignChoice(name: string, { type, module }: Typed): boolean {
   const [first = ''] = type.name.split('.')
   return /^[a-z]/.test(first) || module.code.imports.some(({ local }) => local === first)
 }
+/** What programs and the generators of their types call any JSON. */
+const isAnyJson = /^(?:Input)?Json(?:Value)?$/
 /** One of so many types could be anything. */
 const mostKinds = 40
 /** A value with more parts than this is no single answer, but the sum of all that it may become. */
@@ -80,6 +82,13 @@ export class Schemas {
   constructor(private readonly tracer: Tracing) {}
 
   ofType(typed: Typed, depth = 0): JsonObject {
+    // `type JsonValue = JsonPrimitive | JsonValue[] | { [key: string]: JsonValue }`
+    if (
+      typed.module.language === 'javascript' &&
+      typed.type.is === 'named' &&
+      isAnyJson.test(typed.type.name)
+    )
+      return anything
     if (depth === 0) this.#words = 0
     if (depth > deepest || ++this.#words > mostParts) return {}
     const meaning = this.tracer.meanings.of(typed)
@@ -104,7 +113,7 @@ export class Schemas {
       case 'either':
         return choiceOf(type.of, part)
       case 'all':
-        return joined(type.of.map((one) => this.resolved(part(one))))
+        return joined(withoutMaps(type.of.map((one) => this.resolved(part(one)))))
       case 'tuple':
         return { type: 'array', prefixItems: type.of.map(part) }
       case 'exactly':
@@ -1015,6 +1024,14 @@ const mapOf = (schema: JsonObject): JsonObject => ({
   type: 'object',
   additionalProperties: isEmpty(schema) ? true : schema,
 })
+
+/** `User & { [key in Extra]: string }` says something of other names, and nothing of those that `User` has. */
+const withoutMaps = (schemas: readonly JsonObject[]): readonly JsonObject[] => {
+  const named = schemas.filter(
+    (one) => one.properties !== undefined || one.additionalProperties === undefined,
+  )
+  return named.some((one) => one.properties !== undefined) ? named : schemas
+}
 
 /** One object with the properties of all; what comes later wins. */
 function joined(schemas: readonly JsonObject[]): JsonObject {

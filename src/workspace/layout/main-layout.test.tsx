@@ -9,6 +9,7 @@ import { documentRecords } from '../../documents/records/document-records'
 import { recordKey } from '../../documents/records/record-store'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { goTo, RouterAccess } from '../../platform/navigation'
+import { useBottomPanelStore } from '../../platform/panels/bottom-panel-store'
 import { i18nReady } from '../../platform/texts-ready'
 import { appToaster } from '../../ui-kit/app-toaster'
 import { ProblemsNotice } from '../preview/problems-notice'
@@ -66,6 +67,7 @@ beforeEach(async () => {
     listDocuments: async () => ({ success: true, documents, activeId: 'pets' }),
     selectDocument: async () => ({ success: true }),
     updateBaseline: async () => ({ success: true }),
+    locateDocument: async (id: string) => ({ success: true, dir: `/folder of ${id}` }),
     getFilePath: async () => ({ success: true }),
     getWorkspaceSpec: async () => ({ success: true }),
   })
@@ -313,4 +315,24 @@ test('the list makes way for requests in a small window, and is elsewhere as its
   expect(isOpen()).toBe(false)
   act(() => goTo('/docs'))
   await screen.findByRole('separator', { name: 'Resize navigation sidebar' })
+})
+
+test('the panel below opens for the document that was meant, and shows what is pressed', async () => {
+  vi.stubGlobal('cloudHostingApi', {})
+  const panel = () => {
+    const { isCollapsed, activeTab, pendingCommand } = useBottomPanelStore.getState()
+    return [isCollapsed ? 'closed' : activeTab, pendingCommand?.text]
+  }
+  fireEvent.contextMenu(await screen.findByRole('button', { name: /cats/ }))
+  await user.click(await screen.findByRole('menuitem', { name: 'Open in terminal' }))
+  await waitFor(() => expect(panel()).toEqual(['terminal', expect.stringContaining('/folder of cats')]))
+  for (const [button, shown] of [
+    ['Open console', 'console'],
+    ['Open application storage', 'application'],
+    ['Collapse panel', 'closed'],
+    ['Open terminal', 'terminal'],
+  ] as const) {
+    await press(button)
+    expect(panel()[0]).toBe(shown)
+  }
 })

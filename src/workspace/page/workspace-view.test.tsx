@@ -380,3 +380,24 @@ test('each way to a tab leads to that tab, and each way to close one closes no o
   await user.click((await screen.findAllByRole('button', { name: /^Return to/ })).at(-1)!)
   await waitFor(async () => expect((await shown()).value).toBe('/pets'))
 })
+
+test('the keys that take back mean the document, unless somebody is asked or searches', async () => {
+  const notices = vi.spyOn(appToaster, 'create')
+  const changed = text.replace('List', 'All')
+  act(() => changeText(documentId, () => changed))
+  const undo = (place: Element, shiftKey = false) =>
+    act(() => void fireEvent.keyDown(place, { key: 'z', code: 'KeyZ', ctrlKey: true, shiftKey }))
+  const elsewhere = document.createElement('div')
+  elsewhere.innerHTML = '<input type="search"><p role="dialog"></p><p role="dialog" aria-modal="false"></p>'
+  document.body.append(elsewhere)
+  const [search, question, tool] = elsewhere.children
+  undo(search!)
+  undo(question!)
+  expect(current()).toBe(changed)
+  undo(tool!)
+  expect(current()).toBe(text)
+  expect(notices.mock.lastCall?.[0].title).toContain('/pets')
+  undo(document.body, true)
+  expect(current()).toBe(changed)
+  elsewhere.remove()
+})

@@ -153,14 +153,16 @@ test('a column may be empty unless it is a key, or required and not nullable', (
     nullable: { type: 'string', nullable: true },
     listed: { type: ['string', 'null'] },
     chosen: { anyOf: [{ type: 'integer' }, { type: 'null' }] },
+    among: { enum: ['a', null] },
     optional: text,
   }
-  const required = ['id', 'plain', 'nullable', 'listed', 'chosen']
+  const required = ['id', 'plain', 'nullable', 'listed', 'chosen', 'among']
   const [entity] = extractEntities({ components: { schemas: { T: { properties, required } } } })
   expect(entity!.columns.filter(({ nullable }) => nullable).map(({ name }) => name)).toEqual([
     'nullable',
     'listed',
     'chosen',
+    'among',
     'optional',
   ])
   expect(entity!.columns.map(({ jsonType }) => jsonType)).toEqual([
@@ -169,6 +171,7 @@ test('a column may be empty unless it is a key, or required and not nullable', (
     'string',
     'string',
     'integer',
+    'string',
     'string',
   ])
 })

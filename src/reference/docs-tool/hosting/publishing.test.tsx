@@ -1,8 +1,10 @@
 // @vitest-environment jsdom
-import { renderHook } from '@testing-library/react'
+import { fireEvent, render, renderHook, screen, waitFor } from '@testing-library/react'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { HostedDocumentLink } from '../../../bridge/cloud/hosted-document-link'
 import { useDocumentStore } from '../../../documents/use-document-store'
+import { i18nReady } from '../../../platform/texts-ready'
+import { PublishControl } from '../../local-page/publish-control'
 import { useHostedLinks } from './hosted-links'
 import {
   cancelPublishing,
@@ -11,9 +13,13 @@ import {
   takeBackDocument,
   usePublishing,
 } from './publishing'
-import { heardFromHost, requestCloudHosting } from './request-cloud-hosting'
+import { heardFromHost, requestCloudHosting, requestFromTab } from './request-cloud-hosting'
 
 vi.mock('./request-cloud-hosting')
+vi.mock('../../export/run-docs-export', async (original) => ({
+  ...(await original<object>()),
+  publishedText: async ({ text }: { text: string }) => `Public: ${text}`,
+}))
 
 const link: HostedDocumentLink = { documentId: 'd', organizationId: 'o', mcpEnabled: false }
 const ask = vi.mocked(requestCloudHosting)
@@ -52,4 +58,45 @@ test('what was begun before the page was loaded anew is heard of', async () => {
   vi.stubGlobal('cloudHostingApi', { listOpen, join: vi.fn() })
   await resumePublishing()
   await vi.waitFor(() => expect(useHostedLinks.getState().shop).toEqual(link))
+})
+
+test('what an agent has documented is published and taken back by its reader alone, and its program hears of it', async () => {
+  await i18nReady
+  document.head.innerHTML = '<meta name="korrindal-cloud" content="https://cloud.test">'
+  let known: HostedDocumentLink | undefined
+  const told: object[] = []
+  const publications = {
+    readLink: async () => known,
+    tell: async (publication: { hosted?: HostedDocumentLink | null }) => {
+      told.push(publication)
+      if ('hosted' in publication) known = publication.hosted ?? undefined
+    },
+  }
+  const sent: object[] = []
+  vi.mocked(requestFromTab).mockImplementation(async (prepare) => {
+    sent.push(await prepare())
+    return link
+  })
+  render(<PublishControl name="Shop" text="paths: {}" publications={publications} />)
+  const press = async (name: string) => fireEvent.click(await screen.findByText(name))
+  expect(told).toEqual([])
+  await press('Host on Cloud')
+  await press('Unpublish')
+  await waitFor(() => expect(screen.queryByText('Unpublish')).toBeNull())
+  expect(sent).toEqual([
+    { name: 'Shop', text: 'Public: paths: {}', existing: undefined, action: 'publish' },
+    { name: 'Shop', text: '', existing: link, action: 'unpublish' },
+  ])
+  vi.mocked(requestFromTab).mockRejectedValueOnce(new Error('docs.hosting.notSetUp'))
+  await press('Host on Cloud')
+  await screen.findByText('No Cloud is set up for publishing.')
+  const address = 'https://cloud.test/console/documents/d'
+  expect(told).toEqual([
+    { status: 'authorizing' },
+    { status: 'published', link: address, hosted: link },
+    { status: 'authorizing' },
+    { status: 'local', hosted: null },
+    { status: 'authorizing' },
+    { status: 'failed', error: 'docs.hosting.notSetUp' },
+  ])
 })

@@ -19,6 +19,7 @@ import {
   isDesktopAuthKind,
 } from './capability-table'
 import { lacksAnyCredential, sentAuth } from './documented-auth'
+import { secretsOfAuth } from './secrets-of-auth'
 import { authToKeep, sanitizeStoredAuth } from './stored-auth'
 
 const capabilityOf = (type: string) => AuthCapabilityTable.find((capability) => capability.type === type)!
@@ -178,6 +179,11 @@ test('only what is no secret may be written down', () => {
     const parameters = Object.fromEntries(secrets.map(({ key }) => [key, secret]))
     expect(sanitizeStoredAuth({ ...parameters, type, parameters })).toEqual({ type })
   }
+})
+
+test('a variable that signs in is secret by that, whatever its name', () => {
+  const auth = { type: 'basic', username: 'ann', password: '{{staff}}', others: { bearer: { token: 'abc' } } }
+  expect(secretsOfAuth(auth)).toEqual(['{{staff}}', 'abc'])
 })
 
 test.each<[AuthConfig, string | undefined]>([

@@ -6,7 +6,9 @@ import type { DataRow } from './scenario-plan'
 const personalName =
   /(?:^| )(?:(?:first|last|full|family|given|sur|user|nick|middle|maiden)? ?name|user|login|e ?mail|mail|phone|mobile|tel(?:ephone)?|fax|address|street|zip|post(?:al)? ?code|birth(?:day| ?date)?|dob|iban|bic|account|card|ssn|passport|tax ?id|person|customer|patient|employee|owner|contact|gender|salary|vorname|nachname|telefon|adresse|straße|geburtstag|nom|prénom|nombre|apellidos?|correo)(?: number| no| id)?$/
 
-const personalForm = /@|^\+?\d[\d ()/.-]{6,}\d$|^[A-Z]{2}\d{2}[A-Z\d ]{10,}$/
+/** A mail address, a phone number, which no date is, or a bank account. */
+const personalForm =
+  /@|^(?!\d{4}-\d\d-\d\d$|\d\d?([./])\d\d?\1\d{4}$)\+?\d[\d ()/.-]{6,}\d$|^[A-Z]{2}\d{2}[A-Z\d ]{10,}$/
 
 /** Whether a cell of test data is nobody's business but its user's. */
 const isPrivate = (name: string, value: string): boolean =>

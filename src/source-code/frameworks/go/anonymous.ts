@@ -137,6 +137,8 @@ function ofType(way: Way, made: Thing, type: Type, scope: Scope): Thing {
   const isNone = made.is === 'plain' && made.value === undefined && !made.isMissed
   if (isNone && type.is === 'list') return listOf()
   if (isNone && type.is === 'map') return objectOf({})
+  // `func list(search string) (users []*User, err error) { …; return }`
+  if (isNone && type.is === 'named' && type.name === 'error') return plain(null)
   if (made.is !== 'object' && !isNone) return made
   const whole: Of<'object'> = made.is === 'object' ? made : objectOf({})
   if (type.is === 'object') return inOrder(type.fields, whole)

@@ -444,6 +444,16 @@ const found: Native = (call) => {
     : unknown
 }
 
+/** Texts, numbers, and lists and maps of them, which every serializer writes alike. */
+const isPlain = (value: Value | undefined, depth = 0): boolean => {
+  const parts = value?.is === 'either' ? value.of : value?.is === 'list' ? value.items : undefined
+  if (depth > 5 || !value) return false
+  if (parts) return parts.every((one) => isPlain(one, depth + 1))
+  if (value.is === 'object')
+    return !value.type && !value.like && [...value.members.values()].every((one) => isPlain(one, depth + 1))
+  return /^(?:text|constant|shaped|input)$/.test(value.is)
+}
+
 export const symfony: Framework = {
   style,
   // Other frameworks build on parts of this one, and some programs keep copies of them.
@@ -559,7 +569,9 @@ export const symfony: Framework = {
     }) as Native),
     // Another package has an interface of that name, which writes things in its own way.
     'SerializerInterface.serialize': ({ args, module }) =>
-      module.code.imports.some(({ from }) => from.startsWith('JMS\\')) ? unknown : (args[0] ?? unknown),
+      module.code.imports.some(({ from }) => from.startsWith('JMS\\')) && !isPlain(args[0])
+        ? unknown
+        : (args[0] ?? unknown),
     ...each('EntityManagerInterface.getRepository ManagerRegistry.getRepository', (({ args }) =>
       outside('symfony.Repository', { data: args[0] })) as Native),
     ...methodsOf(['symfony.Repository'], {

@@ -479,6 +479,7 @@ export class Walk extends Way {
       to.items.forEach((one, index) => void this.assign(one, items?.[index] ?? itemOf(value, index), names))
     } else if (to.is === 'member') {
       const owner = this.evaluate(to.of, names)
+      if (!isMissing(value)) this.filled.add(to.name)
       // `context.user = null`, since no session was found
       const lacks = this.isForWho && this.isRequest(owner) && value.is === 'plain' && !value.value
       this.#members.put(owner, to.name, lacks ? { ...value, isMissed: true } : value)

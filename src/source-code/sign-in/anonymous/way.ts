@@ -157,6 +157,8 @@ export abstract class Way {
   foreign: SignIn | undefined
   /** Where the code looked for something that shows who sends the request. */
   readonly looked: Looked[] = []
+  /** The names of the members that were given a value. */
+  readonly filled = new Set<string>()
   /** All that were followed on it. */
   readonly entered = new Map<FunctionCode, Scope>()
   /** The functions that did, and those where a missing credential decided a test. */
@@ -213,7 +215,7 @@ export abstract class Way {
 
   look(place: Looked['place'], name: string): Thing {
     if (this.incomplete) {
-      const isSent = place !== 'session' && place !== 'user' && this.incomplete.lacks(place, name)
+      const isSent = (place === 'query' || place === 'body') && this.incomplete.lacks(place, name)
       return isSent ? missing : something
     }
     this.looked.push({ place, name })

@@ -75,7 +75,7 @@ export function waysThrough(
 }
 
 /** Limits for requests that lack an input, which only help to tell which of them are needed. */
-const [mostIncomplete, fewerSteps, allOfThem] = [24, 4000, 1_500_000]
+const [mostIncomplete, fewerSteps, allOfThem] = [16, 3000, 1_000_000]
 const spentOnThem = new WeakMap<Tracing, number>()
 
 /** Follows a signed-in request that lacks something, until one of its execution paths ends well or can't be read. */
