@@ -295,6 +295,15 @@ test('what scripts use beside the language is there, made in their realm', async
     [`[...new TextEncoder().encode('ü\\ud800')]`, [195, 188, 239, 191, 189]],
     [`new TextDecoder('shift_jis').decode(new Uint8Array([0x82, 0xa0]))`, 'あ'],
     [
+      `(() => { const one = new TextDecoder(); return one.decode(Buffer.from([195]), { stream: true }) + one.decode(Buffer.from([188])) })()`,
+      'ü',
+    ],
+    // Nobody has missed a failure that is caught a little later.
+    [
+      `await (async () => { const failed = Promise.reject(new Error('late')); await null; return failed.catch(String) })()`,
+      'Error: late',
+    ],
+    [
       `new URL('../x?b=ü#h', 'https://exämple.com:8080/a/b/c').href`,
       'https://xn--exmple-cua.com:8080/a/x?b=%C3%BC#h',
     ],

@@ -49,6 +49,7 @@ test.each([
 test.each([
   ['  Pets: my  API?.yaml ', 'Pets-_my_API-.yaml'],
   ['a<>|//b', 'a-b'],
+  ['..\\..\\Start', 'Start'],
   ['...', 'export'],
 ])('a file for %j is named %s', (name, expected) => {
   expect(sanitizeFileName(name)).toBe(expected)

@@ -1,8 +1,9 @@
-import { type JsonObject, recordOf } from '../../base/record'
+import { type JsonObject, listOf, recordOf } from '../../base/record'
 import type { TypeCode } from '../code'
 import { type Call, type Knowledge, methodsOf, type Native, type Property } from '../program/natives'
 import { Shape, shapeValue } from '../program/shape'
 import {
+  constant,
   isFalse,
   isTrue,
   itemsOf,
@@ -18,6 +19,7 @@ import {
   type Value,
 } from '../program/values'
 import { boolean, each, format, integer, number, string } from '../types/basics'
+import { isEmpty } from '../types/left-open'
 import { orNull, schemasOf } from '../types/schemas'
 import { choicesIn } from './python'
 
@@ -66,6 +68,22 @@ const column: Native = ({ args, named }) => {
   return shapeValue('column', new Shape(isNullable ? orNull(schema ?? {}) : { ...schema }, isOptional))
 }
 
+/** `about: Mapped[str | None] = mapped_column(String(140))`: its type says whether there may be none. */
+const mappedColumn: Native = (call) => {
+  const { tracer, module, line } = call
+  const field = classAt(module, line)?.fields.find(({ value }) => value?.is === 'call' && value.line === line)
+  const noted = field?.type && schemasOf(tracer).ofType({ type: field.type, module })
+  if (!noted || isEmpty(noted)) return column(call)
+  const mayBeNull =
+    listOf(noted.type).includes('null') || JSON.stringify(noted.anyOf ?? '').includes('"null"')
+  const made = column({ ...call, named: new Map([['nullable', constant(mayBeNull)], ...call.named]) })
+  const shape = Shape.in(made)
+  const said = recordOf(shape?.schema)
+  return shape && (isEmpty(said) || said.type === undefined)
+    ? shapeValue('column', new Shape({ ...said, ...noted }, shape.isOptional))
+    : made
+}
+
 /** The class that a line stands in. */
 const classAt = (module: Module, line: number): TypeCode | undefined =>
   [...module.types.values()].find(({ code }) => code.line <= line && line <= code.lastLine)?.code
@@ -111,7 +129,8 @@ const homes = ['sqlalchemy', 'sqlalchemy.orm', 'sqlmodel', 'flask_sqlalchemy.SQL
 
 export const pythonSqlalchemy: Knowledge = {
   calls: {
-    ...each('sqlalchemy.Column flask_sqlalchemy.SQLAlchemy().Column sqlalchemy.orm.mapped_column', column),
+    ...each('sqlalchemy.Column flask_sqlalchemy.SQLAlchemy().Column', column),
+    'sqlalchemy.orm.mapped_column': mappedColumn,
     ...each(
       homes.flatMap((home) => [`${home}.relationship`, `${home}.Relationship`]).join(' '),
       relationship,

@@ -347,7 +347,9 @@ const dictionary: Native = ({ args, named }) => {
 const entity = (call: Call): Value => {
   const { self } = call
   const one = self?.is === 'outside' && self.data ? (self.data as Value) : self
-  return one?.is === 'type' ? instanceOf(one) : unknown
+  // `select(func.count()).select_from(Order)`
+  if (one?.is === 'outside' && /\bfunc\.count\(\)$/.test(one.path)) return shaped(integer)
+  return one?.is === 'type' ? instanceOf(one) : one?.is === 'instance' ? one : unknown
 }
 const instanceOf = ({ code, module }: Located<'type'>): Located<'instance'> => ({
   is: 'instance',
@@ -367,6 +369,12 @@ const dumpedModel: Native = ({ self, named }) =>
   [...named.keys()].every((name) => name === 'mode') ? self : unknown
 const query: Native = ({ args, self }) => ({ is: 'outside', path: 'sql.Query', data: args[0] ?? self })
 const one: Native = (call) => entity(call)
+const pageOfQuery: Native = (call) =>
+  object([
+    ['items', many(call) ?? unknown],
+    ...['total', 'page', 'pages', 'per_page'].map((name) => [name, shaped(integer)] as const),
+    ...['has_next', 'has_prev'].map((name) => [name, shaped(boolean)] as const),
+  ])
 const oneOrMissing: Native = (call) => {
   call.tracer.contract.replies.push({ status: '404' })
   return entity(call)
@@ -535,6 +543,11 @@ export const pythonLibrary: Knowledge = {
       each: basic(itemsOf(args[0]).at(-1)),
     })) as Native),
     len: () => shaped(integer),
+    // `min(request.args.get('many', 10, type=int), 100)`
+    ...each('min max', (({ args }) =>
+      args.length > 1 && args.some((one) => one.is === 'constant' && Number.isInteger(one.value))
+        ? shaped(integer)
+        : undefined) as Native),
     ...each('dict OrderedDict collections.OrderedDict', dictionary),
     'dict of some': (call) => {
       const made = dictionary(call)
@@ -623,13 +636,9 @@ export const pythonLibrary: Knowledge = {
       ...each('get first one one_or_none scalar scalar_one scalar_one_or_none', one),
       ...each('get_or_404 first_or_404 one_or_404', oneOrMissing),
       ...each('all fetchall', many),
-      paginate: (call) =>
-        object([
-          ['items', many(call) ?? unknown],
-          ...['total', 'page', 'pages', 'per_page'].map((name) => [name, shaped(integer)] as const),
-        ]),
+      paginate: pageOfQuery,
       ...each(
-        'filter filter_by order_by limit offset options join outerjoin distinct where scalars unique',
+        'filter filter_by order_by group_by limit offset options join outerjoin distinct where scalars unique select_from',
         ({ self }: Call) => self,
       ),
       count: () => shaped(integer),
@@ -641,6 +650,12 @@ export const pythonLibrary: Knowledge = {
       ...each('execute scalars exec', (({ args }) => args[0]) as Native),
       scalar: ({ args, ...call }) => one({ ...call, args, self: args[0] }),
     }),
+    // `user.orders.select()`, where `orders: WriteOnlyMapped[Order]`
+    ...each('list.select any.select', (({ tracer, self = unknown }) => {
+      const [item] = self.is === 'list' || self.is === 'instance' ? tracer.itemsOf(self) : []
+      return item?.is === 'instance' ? outside('sql.Query', { data: item }) : undefined
+    }) as Native),
+    'flask_sqlalchemy.SQLAlchemy().paginate': (call) => pageOfQuery({ ...call, self: call.args[0] }),
     'flask_sqlalchemy.SQLAlchemy().get_or_404': (call) => {
       call.tracer.contract.replies.push({ status: '404' })
       return byKey(call)

@@ -145,7 +145,11 @@ const taking =
       body.isPassedOn = true
       return value
     }
-    const needed = isNew ? listOf(required).filter((name) => Object.hasOwn(own, String(name))) : []
+    // `if (!request.body.shop_id) return response.status(400).end()`, whatever the column says
+    const asked = [...body.members].flatMap(([name, one]) => (one.required === true ? [name] : []))
+    const needed = [...new Set([...(isNew ? listOf(required) : []), ...asked])].filter((name) =>
+      Object.hasOwn(own, String(name)),
+    )
     body.schema = {
       type: 'object',
       properties: own,

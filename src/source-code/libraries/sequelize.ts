@@ -262,6 +262,8 @@ export const sequelize: Knowledge = {
       return tracer.call(file, [self ?? unknown, outside('sequelize.DataTypes')], module)
     }) as Native),
     ...methodsOf([defined, 'sequelize.Model', 'sequelize-typescript.Model'], queries),
+    // `found.update({ name })` gives the same row.
+    ...each('shaped.update shaped.increment shaped.decrement', ({ self }: Call) => self),
     'sequelize.Model.init': ({ self, args, tracer }) => {
       const one = oneOf(self)
       if (one.is !== 'type') return self

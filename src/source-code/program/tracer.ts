@@ -15,6 +15,7 @@ import type { Program } from './program'
 import { Statements } from './statements'
 import {
   allOf,
+  constant,
   eitherOf,
   type Located,
   list,
@@ -489,7 +490,9 @@ export class Tracer implements Following {
 
   invoke(to: Value, call: Call): Value {
     if (call.module.language !== 'php') return this.#calls.invoke(to, call)
-    return this.#calls.invoke(eitherOf(allOf(to).map((one) => this.#named(one, call.module))), call)
+    const meant = eitherOf(allOf(to).map((one) => this.#named(one, call.module)))
+    const args = call.named.size > 0 && oneOf(meant).is === 'outside' ? inPlace(call) : call.args
+    return this.#calls.invoke(meant, args === call.args ? call : { ...call, args })
   }
 
   bind(to: Pattern, value: Value, scope: Scope, set: (name: string, value: Value) => void): void {
@@ -542,4 +545,19 @@ const takesRoutes = ({ parameters }: FunctionCode): boolean =>
 const withOwners = (path: string): string[] => {
   const parts = path.split('.')
   return parts.map((_, index) => parts.slice(0, index + 1).join('.'))
+}
+
+/** Where packages of PHP take arguments that programs may pass by name: `$request->query->get(key: 'page')` */
+const places: Record<string, number> = { key: 0, data: 0, content: 0, default: 1, status: 1, headers: 2 }
+
+/** The arguments in the order in which a package's function takes them. */
+function inPlace({ args, named }: Call): Value[] {
+  const found = [...args]
+  for (const [name, value] of named) {
+    const at = places[name] ?? (args.length === 0 ? found.length : undefined)
+    if (at === undefined || at < args.length) continue
+    while (found.length < at) found.push(constant(null))
+    found[at] = value
+  }
+  return found
 }

@@ -116,7 +116,7 @@ export const pythonTypes: TypeRules = {
       'itself',
     ),
     ...each(
-      'list List set Set tuple Tuple Sequence Iterable typing.List typing.Set typing.Sequence typing.Iterable collections.abc.Sequence frozenset',
+      'list List set Set tuple Tuple Sequence Iterable typing.List typing.Set typing.Sequence typing.Iterable collections.abc.Sequence frozenset sqlalchemy.orm.WriteOnlyMapped sqlalchemy.orm.DynamicMapped',
       'list',
     ),
     ...each('dict Dict Mapping typing.Dict typing.Mapping', 'map'),

@@ -46,6 +46,25 @@ const stepsOf = (reconciliation: ReturnType<typeof reconcileDataModel>) =>
     [kind, target, ...blockedBy, ...(requiresReview ? ['review'] : [])].join(' '),
   )
 
+test('of two tables between films and actors the one counts that says nothing else', () => {
+  const schemas = {
+    Actor: { properties: { id } },
+    Film: { properties: { id, actors: { type: 'array', items: ref('Actor') } } },
+  }
+  const key = { id: 'bigint' }
+  const pair = { film_id: 'bigint', actor_id: 'bigint' }
+  const liveTables = [
+    table('actors', key),
+    table('films', key),
+    table('contracts', { ...key, ...pair, salary: 'int' }),
+    table('film_cast', pair, undefined, Object.keys(pair)),
+  ]
+  const steps = stepsOf(reconcileDataModel({ doc: { ...doc, components: { schemas } }, liveTables }))
+  expect(steps.filter((step) => !step.startsWith('alter_table film_cast'))).toEqual([
+    'review_orphan_table contracts review',
+  ])
+})
+
 test('without a database everything is to be created, parents first', () => {
   const report = reconcileDataModel({ doc, now })
   expect(stepsOf(report)).toEqual(['create_table customers', 'create_table orders 1'])

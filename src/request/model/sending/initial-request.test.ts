@@ -35,12 +35,12 @@ test('headers that an earlier version kept as a text become rows, and none takes
 
 test('a request opens with a row for each place and each name of its address', () => {
   const { parameters, values } = open({
-    url: 'https://a.test/{shop}/pets?page=2',
+    url: 'https://a.test/{page}/pets?page=2',
     parameters: [{ name: 'page', in: 'query' }],
   })
   expect(parameters.map(({ name, in: location }) => `${location} ${name}`)).toEqual([
     'query page',
-    'path shop',
+    'path page',
   ])
   expect(values[parameterKey('query', 'page')]).toEqual({ value: '2', enabled: true })
 })

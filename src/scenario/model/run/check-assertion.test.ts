@@ -115,6 +115,11 @@ test.each(['$..id', '$.pets[*].id', '$.*', '$.pets[-1]', '$.pets[?(@.id > 3)]'])
   },
 )
 
+test('two long ids that differ in their last digit are two', () => {
+  const holds = (equals: string) => check({ assert: 'jsonPath', path: '$.big', equals }).passed
+  expect([holds('9007199254740993'), holds('9007199254740992')]).toEqual([true, false])
+})
+
 test('a path finds a name with marks in it', () => {
   const root = { people: [{ name: "O'Neil \\ Co", id: 1 }] }
   for (const written of [`'O\\'Neil \\\\ Co'`, `"O'Neil \\\\ Co"`])

@@ -191,6 +191,8 @@ function readEndpoint(
 function readRequest({ contract, tracer, route }: Reading, typed: Typed): void {
   const schemas = schemasOf(tracer)
   const schema = schemas.resolved(schemas.ofType(typed))
+  // `Endpoint<List<int>>` takes the list itself.
+  if (schema.type === 'array' && contract.method !== 'GET') contract.bodyAs('application/json').typed = typed
   const properties = recordOf(schema.properties)
   const inPath = new Map(
     [...route.path.matchAll(/\{\**(\w+)/g)].map(([, name]) => [name!.toLowerCase(), name!]),

@@ -92,8 +92,8 @@ function meet(reading: Reading, value: Value, typed?: Typed, of?: Parameter): Fa
   const own = above && calledOf(reading, on)
   const scheme = schemeOf(on) ?? above
   if (scheme && !own) {
-    const { by, isOptional } = scheme
-    contract.guards.push({ does: isOptional ? 'passes' : 'asks', ...(by && { by }) })
+    const { by, or, isOptional } = scheme
+    contract.guards.push({ does: isOptional ? 'passes' : 'asks', ...(by && { by }), ...(or && { or }) })
     return missing
   }
   if (on.is === 'outside') {

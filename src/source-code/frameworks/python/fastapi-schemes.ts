@@ -9,11 +9,17 @@ import { signInBy } from '../../sign-in/sign-ins'
 /** A way to sign in that a framework checks: `HTTPBearer()`. One with `auto_error=False` only looks for it. */
 export interface Scheme {
   by: SignIn | undefined
+  /** Others that it accepts as well. */
+  or?: readonly SignIn[]
   isOptional: boolean
 }
 
-export const schemeValue = (path: string, by: SignIn | undefined, isOptional = false): Value =>
-  outside(path, { data: { by, isOptional } satisfies Scheme })
+export const schemeValue = (
+  path: string,
+  by: SignIn | undefined,
+  isOptional = false,
+  or: readonly SignIn[] = [],
+): Value => outside(path, { data: { by, isOptional, ...(or.length > 0 && { or }) } satisfies Scheme })
 
 export const schemeOf = (one: Value | undefined): Scheme | undefined =>
   one?.is === 'outside' && /^fastapi(?:_users)?\./.test(one.path)

@@ -1,16 +1,7 @@
 import type { JsonObject } from '../../../base/record'
 import type { SignIn } from '../../program/contract'
 import { type Knowledge, methodsOf, type Native, type Tracing } from '../../program/natives'
-import {
-  isTrue,
-  itemsOf,
-  type Outside,
-  oneOf,
-  outside,
-  type Typed,
-  unknown,
-  type Value,
-} from '../../program/values'
+import { isTrue, itemsOf, oneOf, outside, type Typed, unknown, type Value } from '../../program/values'
 import { signInBy, signInWithCookie, strongest } from '../../sign-in/sign-ins'
 import { boolean, each, format, integer, string } from '../../types/basics'
 import { schemasOf } from '../../types/schemas'
@@ -111,10 +102,25 @@ const routers: Record<string, (way: Way) => Route[]> = {
   ],
 }
 
-function read(reading: Reading, route: Route, models: readonly Value[], by: Way): void {
+/** How the users of a program may sign in: all of its backends are tried. */
+const waysOf = (users: Value | undefined): readonly SignIn[] =>
+  users?.is === 'outside' ? ((users.data as readonly SignIn[] | undefined) ?? []) : []
+
+function userScheme(users: Value | undefined, isOptional = false): Value {
+  const ways = waysOf(users)
+  const by = strongest(ways)
+  return schemeValue(
+    signedIn,
+    by,
+    isOptional,
+    ways.filter((one) => one !== by),
+  )
+}
+
+function read(reading: Reading, route: Route, models: readonly Value[], users: Value | undefined): void {
   const { contract, tracer } = reading
   const schemaOf = (data: Data) => (typeof data === 'number' ? schemasOf(tracer).ofValue(models[data]) : data)
-  noteGuards(reading, route.isClosed ? [schemeValue(signedIn, by)] : [], unknown)
+  noteGuards(reading, route.isClosed ? [userScheme(users)] : [], unknown)
   contract.isFollowed = true
   const { body, query = {}, status, gives, refuses = '' } = route
   if (route.at.includes('{id}')) contract.path.get('id').schema = string
@@ -134,15 +140,14 @@ const routerCalls = (style: ReturnType<typeof braces>): Record<string, Native> =
       name,
       ({ tracer, self, module, line, args }) => {
         const router = Routers.of(tracer).make(style)
-        const by = (self as Outside).data as Way
-        const way = args.map(wayOf).find(Boolean) ?? by
+        const way = args.map(wayOf).find(Boolean) ?? strongest(waysOf(self))
         for (const route of routes(way)) {
           const [method = '', path = ''] = route.at.split(' ')
           router.add({
             is: 'route',
             route: {
               ...{ method, path, module, line, handlers: [unknown] },
-              read: (reading) => read(reading, route, args, by),
+              read: (reading) => read(reading, route, args, self),
             },
           })
         }
@@ -181,7 +186,7 @@ export const accountKnowledge = (
     // Also of a class of the program that builds on that.
     ...each('fastapi_users.FastAPIUsers fastapi_users.FastAPIUsers.new', (({ args, named }) => {
       const ways = itemsOf(named.get('auth_backends') ?? args[1]).flatMap((one) => wayOf(one) ?? [])
-      return outside(people, { data: strongest(ways) })
+      return outside(people, { data: ways })
     }) as Native),
     ...each(
       'fastapi_users.authentication.AuthenticationBackend fastapi_users.authentication.backend.AuthenticationBackend',
@@ -191,7 +196,6 @@ export const accountKnowledge = (
         return outside(backend, { data: transports[name ?? ''] })
       }) as Native,
     ),
-    [`${people}.current_user`]: ({ self, named }) =>
-      schemeValue(signedIn, (self as Outside).data as Way, isTrue(named.get('optional'))),
+    [`${people}.current_user`]: ({ self, named }) => userScheme(self, isTrue(named.get('optional'))),
   },
 })
