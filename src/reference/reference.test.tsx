@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { cleanup, fireEvent, render, screen } from '@testing-library/react'
+import { cleanup, fireEvent, render, screen, within } from '@testing-library/react'
 import { afterEach, expect, test, vi } from 'vitest'
 import { isRecord } from '../base/record'
 import { atOnce } from '../base/steps'
@@ -155,4 +155,34 @@ test('what is copied for a model has none of the passwords that the page knows',
   fireEvent.click((await screen.findAllByRole('button', { name: 'Copy for LLM' }))[0]!)
   await expect.poll(() => copy.mock.lastCall?.[0]).toContain('Rex')
   expect(copy.mock.lastCall![0]).not.toContain(example.key)
+})
+
+test('the buttons of an operation are about that one, and each protocol has its own', async () => {
+  const document = shop()
+  Object.assign(document.paths, { '/buy': { post: { 'x-grpc': protocols['x-grpc'] } } })
+  const done: string[] = []
+  const note = (name: string) => (operation?: { path: string; method: string }) =>
+    void done.push(`${name} ${operation?.method} ${operation?.path}`)
+  const { container } = render(
+    <Specleaf
+      input={document}
+      autoUpgrade={false}
+      showTree={false}
+      onTestOperation={note('test')}
+      onChangeOperation={note('change')}
+      onOpenSource={note('source')}
+      onEditOperation={note('describe')}
+    />,
+  )
+  await expect.poll(() => container.querySelectorAll('[data-op-section]').length).toBe(3)
+  const press = (summary: string, ...names: string[]) => {
+    const section = within(screen.getByRole('region', { name: summary }))
+    for (const name of names) fireEvent.click(section.getByText(name))
+  }
+  press('List pets', 'Edit source', 'Edit operation', 'Open in Test')
+  expect(done).toEqual(['source', 'change', 'test'].map((name) => `${name} get /pets`))
+  const [call] = [...container.querySelectorAll('[data-protocol="grpc"]')]
+  const buttons = [...call!.querySelectorAll('.kre-oas-operation-actions > button')]
+  for (const button of buttons) fireEvent.click(button)
+  expect(done.slice(3)).toEqual(['test post /buy', 'describe post /buy'])
 })

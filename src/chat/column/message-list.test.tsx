@@ -143,4 +143,18 @@ test('what is corrected or tried again is what its user has pointed at', async (
   act(() => store.setState({ error: 'Too busy.', lastRequest: 'Three' }))
   await userEvent.click(screen.getByRole('button', { name: 'Retry' }))
   expect(ask).toHaveBeenCalledExactlyOnceWith('Three')
+  await userEvent.setup().click(screen.getAllByRole('button', { name: 'Copy' })[1]!)
+  expect(await navigator.clipboard.readText()).toBe('Two')
+})
+
+test('a button behind a text does what stands on it, and a long message opens', async () => {
+  const actions = ['Run it', 'Run it anyway'].map((label) => ({ id: `does: ${label}`, label }))
+  const { doMessageAction } = await show(
+    message('user', 'Look at this file. '.repeat(200)),
+    message('assistant', 'It is stale.', { actions }),
+  )
+  await userEvent.click(screen.getByRole('button', { name: 'Run it anyway' }))
+  expect(doMessageAction).toHaveBeenCalledExactlyOnceWith('does: Run it anyway')
+  await userEvent.click(screen.getByRole('button', { name: 'Show more' }))
+  expect(screen.queryByRole('button', { name: 'Show more' })).toBeNull()
 })

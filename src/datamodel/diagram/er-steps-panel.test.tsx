@@ -1,10 +1,11 @@
 // @vitest-environment jsdom
-import { cleanup, render, screen, within } from '@testing-library/react'
+import { cleanup, fireEvent, render, screen, within } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { afterEach, expect, test, vi } from 'vitest'
 import '../../locales/i18n'
 import { reconcileDataModel } from '../core/reconciliation/reconcile'
 import { ErStepsPanel, type ErStepsPanelProps } from './er-steps-panel'
+import { PartChoice } from './part-choice'
 
 afterEach(cleanup)
 
@@ -79,4 +80,16 @@ test('of hundreds of tables only those in view stand in the page', () => {
   show({ reconciliation: reconcileDataModel({ doc, liveTables: tables }), liveMode: true })
   expect(overview()).toEqual(['2', '0', '0', '500'])
   expect(screen.getAllByRole('listitem').length).toBeLessThan(100)
+})
+
+test('of hundreds of tables, the diagram begins with the one that was meant', () => {
+  const onChoose = vi.fn()
+  render(<PartChoice tables={['carts', 'customers', 'orders']} onChoose={onChoose} />)
+  const buttons = screen.getAllByRole('button')
+  fireEvent.click(buttons[1]!)
+  fireEvent.click(buttons.at(-1)!)
+  const search = screen.getByRole('searchbox')
+  fireEvent.change(search, { target: { value: ' ORD' } })
+  fireEvent.submit(search.closest('form')!)
+  expect(onChoose.mock.calls).toEqual([['customers'], [undefined], ['orders']])
 })

@@ -6,13 +6,15 @@ import type { WorkspaceChoice } from '../../bridge/services/quality'
 import { i18nReady } from '../../platform/texts-ready'
 import type { ColorJob } from '../code/color-lines.worker'
 import type { ReviewFinding } from '../model/findings'
-import type { ReviewWorkspace } from '../model/records'
+import { lostBeginning, type ReviewWorkspace } from '../model/records'
 import { change, entry, lines, snapshotOf, workspaceOf } from '../model/test/records'
 import { useReviewProgressStore } from '../progress/progress-store'
 import { openReviewRecords } from '../progress/review-records'
 import { useTriage } from '../progress/triage'
 import { ProjectSidebar } from '../project/project-sidebar'
 import { useReviewProject } from '../project/review-project'
+import { QualityPage } from '../quality-page'
+import { useQualityStore } from '../quality-store'
 import { useLiveReview } from '../run/live-review'
 import { beginAnew, openChanges, openFile, useReviewView } from './review-view'
 import { ReviewWorkbench } from './review-workbench'
@@ -290,4 +292,25 @@ test('names and related code lead to their place, and the tools above the code t
   expect(listed()).toEqual(['src/cart.ts'])
   fireEvent.click(document.querySelector('.kr-structure-files [title="src/cart.ts"]')!)
   expect(selected()).toBe('src/cart.ts')
+})
+
+test('changes that could not be read are asked for again, and a lost beginning is replaced only by a press', async () => {
+  const { snapshot, workspace } = projectOf(files)
+  const follow = () => () => {}
+  Object.assign(window.qualityApi!, { onWorkspaceChanged: follow, onFirstChanges: follow })
+  useQualityStore.setState({ snapshot, scanning: false, error: '' })
+  useReviewProject.setState({ snapshot, workspace, loading: false, scope: 'round', roundId: '', error: '' })
+  render(
+    <MemoryRouter>
+      <QualityPage foot={null} />
+    </MemoryRouter>,
+  )
+  await screen.findByText('Not now.')
+  asked.mockClear()
+  await press('Refresh changes')
+  await waitFor(() => expect(asked.mock.calls).toEqual([[{ scope: 'round', roundId: '' }]]))
+  await screen.findByText('Not now.')
+  act(() => useReviewProject.setState({ error: lostBeginning }))
+  fireEvent.click(screen.getAllByText('Use current code as baseline')[0]!)
+  await waitFor(() => expect(asked).toHaveBeenLastCalledWith({ scope: 'round', reset: true }))
 })

@@ -4,13 +4,16 @@ import userEvent from '@testing-library/user-event'
 import { MemoryRouter } from 'react-router'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { useDocumentProblems } from '../../documents/active-document/document-problems'
+import { openImportEvent } from '../../documents/import/open-import-dialog'
 import { FileSyncDialog } from '../../documents/merge/file-sync-dialog'
 import { documentRecords } from '../../documents/records/document-records'
 import { recordKey } from '../../documents/records/record-store'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { goTo, RouterAccess } from '../../platform/navigation'
 import { useBottomPanelStore } from '../../platform/panels/bottom-panel-store'
+import { useCodeScanDialogOpenStore } from '../../platform/panels/code-scan-dialog-store'
 import { i18nReady } from '../../platform/texts-ready'
+import { setHostedLink, useHostedLinks } from '../../reference/docs-tool/hosting/hosted-links'
 import { appToaster } from '../../ui-kit/app-toaster'
 import { ProblemsNotice } from '../preview/problems-notice'
 import { MainLayout } from './main-layout'
@@ -335,4 +338,29 @@ test('the panel below opens for the document that was meant, and shows what is p
     await press(button)
     expect(panel()[0]).toBe(shown)
   }
+})
+
+test('each way to add a document leads there, and a published one is taken back before it goes', async () => {
+  const opened: string[] = []
+  for (const name of ['korrindal:new-api', openImportEvent]) {
+    window.addEventListener(name, () => opened.push(name))
+  }
+  for (const item of ['Import link or text', 'New specification', 'Scan code to API']) {
+    await press('Add document')
+    await user.click(await screen.findByRole('menuitem', { name: item }))
+  }
+  expect(opened).toEqual([openImportEvent, 'korrindal:new-api'])
+  expect(useCodeScanDialogOpenStore.getState().open).toBe(true)
+
+  const link = { documentId: 'public', organizationId: 'o', mcpEnabled: false }
+  const start = vi.fn(async (_: string, __: object) => ({ success: true, link }))
+  vi.stubGlobal('cloudHostingApi', { start, cancel: async () => ({}), listOpen: async () => [] })
+  act(() => setHostedLink('cats', link))
+  fireEvent.contextMenu(await screen.findByRole('button', { name: /cats/ }))
+  await user.click(await screen.findByRole('menuitem', { name: 'Remove' }))
+  await press('Unpublish')
+  await waitFor(() => expect(start).toHaveBeenCalledOnce())
+  expect(start.mock.lastCall).toMatchObject(['cats', { action: 'unpublish', existing: link }])
+  await waitFor(() => expect(useHostedLinks.getState().cats).toBeUndefined())
+  expect(removeDocument).not.toHaveBeenCalled()
 })

@@ -107,6 +107,11 @@ test('what another tool asks of the assistant brings the assistant to the front,
   expect(screen.getByText('/spec')).toBeTruthy()
   expect(screen.getAllByText('Why does this fail?')).toHaveLength(1)
   expect(useTroubleshootStore.getState()).toMatchObject({ open: true, prompt: null })
+  const [title] = screen.getAllByTitle('Rename document display name')
+  fireEvent.click(title!)
+  fireEvent.change(screen.getByLabelText('Document display name'), { target: { value: 'Store' } })
+  fireEvent.keyDown(screen.getByLabelText('Document display name'), { key: 'Enter' })
+  expect(useDocumentStore.getState().documents[0]!.name).toBe('Store')
 
   const { store } = openConversation('shop', 'shop')
   act(() => store.setState({ history: 'reading' }))

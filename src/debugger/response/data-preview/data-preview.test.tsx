@@ -69,6 +69,10 @@ test('a long answer is searched, opened and copied from, and never shows what wa
   expect(document.activeElement).toBe(screen.getByRole('treegrid'))
   const open = rows()
   expect(open.filter((name) => name === 'note')).toHaveLength(2)
+  await user.click(screen.getByLabelText('Collapse all'))
+  await waitFor(() => expect(rows()).toEqual(['pets', 'rest']))
+  await user.click(screen.getByLabelText('Expand all'))
+  await waitFor(() => expect(rows()).toEqual(open))
 
   // Another request was looked at meanwhile.
   unmount()
