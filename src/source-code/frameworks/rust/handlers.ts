@@ -308,7 +308,7 @@ export function readHandler(
     }
   }
   const isCall = given.is === 'outside' && given.path.endsWith('()')
-  const isUntold = code.name === '' && (given.is === 'unknown' || isCall)
+  const isUntold = code.name === '' && (isCall || /^(?:unknown|list|type)$/.test(given.is))
   if (contract.replies.length === 0 && !returns && !isUntold) contract.reply()
   // What its types don't read is any text.
   contract.path.isWhole = true
@@ -354,6 +354,7 @@ function answered(tracer: Reading['tracer'], typed: Typed): Typed | undefined {
 
 function noteReplies(tracer: Tracing, value: Value, typed: Typed | undefined): void {
   const { contract } = tracer
+  const isRead = (part: Value) => isHeaders(oneOf(part)) || replyFrom(tracer, oneOf(part)) !== undefined
   for (const one of allOf(value)) {
     const made = replyFrom(tracer, one)
     if (!made) continue
@@ -365,7 +366,12 @@ function noteReplies(tracer: Tracing, value: Value, typed: Typed | undefined): v
         ...(isGood && typed ? { typed } : { value: made.value }),
         mediaType: made.mediaType ?? 'application/json',
       })
-    else contract.reply({ status })
+    else {
+      contract.reply({ status })
+      // `page.into_response()`, where that can't be read: whoever gets something is given more than a status.
+      const isUnread = !made.status || (isGood && one.is === 'list' && !one.items.every(isRead))
+      if (isUnread && contract.method === 'GET') contract.gaps.add('response-schema-unknown')
+    }
   }
   if (typed && !contract.replies.some(({ status }) => status.startsWith('2')))
     contract.reply({ status: '200', typed })
