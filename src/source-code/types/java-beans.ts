@@ -6,6 +6,7 @@ import {
   boolean,
   callsIn,
   format,
+  int64,
   markOf,
   namedArgument,
   number,
@@ -122,7 +123,7 @@ function fieldsOfBean(owner: TypeCode, { hasAllFields }: Habits): readonly Field
     const { returns, marks } = getter.method
     told.add(getter.method)
     // `@JsonIgnore` above a getter ends there where the field or its setter is named for JSON.
-    if (markOf(getter.method, 'JsonIgnore', 'XmlTransient')) {
+    if (markOf(getter.method, 'JsonIgnore', 'JsonbTransient', 'XmlTransient')) {
       if (markOf(field, 'JsonProperty')) return field
       const isTaken = owner.methods.some(
         (one) => sameName(one.name, `set${field.name}`) && markOf(one, 'JsonProperty', 'JsonSetter'),
@@ -188,7 +189,15 @@ export function choiceOfBean({ name, value }: Field, owner: TypeCode): string | 
 
 /** Of what type that is, where the choices themselves can't be told. */
 export const chosenOfBean = (owner: TypeCode): Type | undefined =>
-  valueIn(owner)?.returns ?? owner.fields.find((one) => markOf(one, 'JsonValue'))?.type
+  shapeOf(owner) === 'OBJECT'
+    ? { is: 'object', fields: fieldsOfBean(owner, {}).filter(({ fixed }) => !fixed) }
+    : (valueIn(owner)?.returns ?? owner.fields.find((one) => markOf(one, 'JsonValue'))?.type)
+
+/** `@JsonFormat(shape = JsonFormat.Shape.OBJECT)` */
+export function shapeOf(one: { marks: readonly Mark[] }): string | undefined {
+  const said = namedArgument(markOf(one, 'JsonFormat')?.args ?? [], 'shape')
+  return said?.is === 'member' || said?.is === 'name' ? said.name : undefined
+}
 
 const kindsWritten: Record<string, JsonObject> = {
   String: string,
@@ -267,6 +276,12 @@ export function writtenAs(field: Field): Pick<Property, 'instead' | 'by'> {
   if (by) return { by }
   if (markOf(field, 'JsonRawValue')) return { instead: anything }
   const pattern = textArgument(markOf(field, 'JsonFormat', 'JSONField'), 'pattern', 'format')
+  const shape = shapeOf(field)
+  const isNumber = /^(?:[Ll]ong|[Ii]nt(?:eger)?|[Ss]hort|[Dd]ouble|[Ff]loat|Big\w+)$/.test(
+    field.type?.is === 'named' ? field.type.name : '',
+  )
+  if (shape === 'STRING' && isNumber) return { instead: string }
+  if (/^NUMBER/.test(shape ?? '') && !isNumber) return { instead: int64 }
   if (pattern === undefined) return {}
   return { instead: pattern === 'yyyy-MM-dd' ? format('date') : string }
 }

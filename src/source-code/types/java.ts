@@ -26,6 +26,7 @@ import {
   chosenOfBean,
   kindsOfBean,
   serializerOf,
+  shapeOf,
   spellingOfBean,
   writerOfBean,
   writtenAs,
@@ -68,7 +69,7 @@ export function javaLimits(field: Field): JsonObject {
 }
 
 /** JAX-RS mostly has Jackson heed the annotations for XML, too. */
-const hiding = ['JsonIgnore', 'JsonBackReference', 'XmlTransient']
+const hiding = ['JsonIgnore', 'JsonBackReference', 'JsonbTransient', 'XmlTransient']
 
 const needing = ['NotNull', 'NotBlank', 'NotEmpty']
 
@@ -111,7 +112,7 @@ export const javaTypes: TypeRules = {
     ...each('byte[]', format('byte')),
     Void: { type: 'null' },
     ...each(
-      'MultipartFile File Resource InputStream InputStreamResource StreamingResponseBody FilePart CompletedFileUpload FormDataBodyPart StreamedFile',
+      'MultipartFile File Resource InputStream InputStreamResource StreamingResponseBody FilePart CompletedFileUpload FormDataBodyPart StreamedFile FileUpload EntityPart',
       binary,
     ),
     LocalDate: format('date'),
@@ -143,7 +144,7 @@ export const javaTypes: TypeRules = {
   wraps: javaPages,
   holds: {
     ...each(
-      'ResponseEntity HttpEntity HttpResponse MutableHttpResponse Mono Single Maybe CompletableFuture CompletionStage Future Callable DeferredResult Uni RestResponse Optional',
+      'ResponseEntity HttpEntity RequestEntity HttpResponse MutableHttpResponse Mono Single Maybe CompletableFuture CompletionStage Future Callable DeferredResult Uni RestResponse Optional',
       'itself',
     ),
     ...each(
@@ -171,7 +172,7 @@ export const javaTypes: TypeRules = {
     if (ignored && !isOnlyWritten && !isOnlyTaken) return undefined
     const access = markOf(field, 'JsonProperty')?.args.find(({ name }) => name === 'access')?.value
     const isWriteOnly = isOnlyTaken || (access?.is === 'member' && access.name === 'WRITE_ONLY')
-    const own = markOf(field, 'JsonProperty') ?? markOf(field, 'JsonGetter')
+    const own = markOf(field, 'JsonProperty') ?? markOf(field, 'JsonGetter', 'JsonbProperty')
     const held = owner.fields.find((one) => one.name === field.name)?.type
     const name = textArgument(
       own?.args.some((one) => !one.name || one.name === 'value') ? own : undefined,
@@ -200,5 +201,7 @@ export const javaTypes: TypeRules = {
   },
   choice: (field, owner) =>
     textArgument(markOf(field, 'JsonProperty'), 'value') ??
-    (field.fixed && field.value?.is === 'list' ? choiceOfBean(field, owner) : undefined),
+    (field.fixed && field.value?.is === 'list' && shapeOf(owner) !== 'OBJECT'
+      ? choiceOfBean(field, owner)
+      : undefined),
 }

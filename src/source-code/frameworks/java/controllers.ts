@@ -359,7 +359,10 @@ function argumentFor(
   const schemas = schemasOf(tracer)
   const schema = typed ? schemas.ofType(typed) : {}
   const said = dialect.argument(parameter, marks, reading, schema)
-  const { from, name = parameter.name, isOptional } = said
+  const { name = parameter.name, isOptional } = said
+  // Spring takes parameters out of forms, too, and here it takes nothing else.
+  const isForm = said.from === 'query' && consumes === 'application/x-www-form-urlencoded'
+  const from = isForm ? 'form' : said.from
   const instance = typed ? tracer.instance(typed) : unknown
   const note = (input: Input): Value => {
     const { type: kind, ...rest } = isOfText(from) ? asText(schema, schemas) : schema

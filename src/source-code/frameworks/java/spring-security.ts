@@ -1,5 +1,5 @@
 import type { TypeCode } from '../../code'
-import type { Contract, SignIn } from '../../program/contract'
+import type { SignIn } from '../../program/contract'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { Noted, once } from '../../program/once'
 import {
@@ -15,6 +15,7 @@ import {
   type Value,
 } from '../../program/values'
 import { withoutDoubles } from '../../sign-in/guards'
+import { signsInThere } from '../../sign-in/names'
 import { signInBy, signInIn, signInWithCookie, strongest } from '../../sign-in/sign-ins'
 import { isTestFile } from '../../test-files'
 import { each } from '../../types/basics'
@@ -302,7 +303,7 @@ function noteRules(reading: Reading): void {
   if (!isAsked && !contract.gaps.has('auth-unknown')) {
     // A guard that refuses others lets this one pass, or the standard's own annotation does.
     const isLetPass = areSpared || (contract.isOpen && isPermitted(reading))
-    if (isLetPass && contract.security.size === 0 && !mayAskItself(reading) && !refusesSome(contract)) {
+    if (isLetPass && contract.security.size === 0 && !mayAskItself(reading) && !refusesSome(reading)) {
       contract.guards.push({ does: 'answers' })
       return
     }
@@ -370,7 +371,10 @@ const runsAlone = (tracer: Tracing, file: string): boolean =>
   startsItself(tracer.program, moduleAround(tracer.program, file)) &&
   gatewayBefore(tracer, file) === undefined
 
-const refusesSome = ({ replies }: Contract): boolean => replies.some(({ status }) => /^40[13]$/.test(status))
+/** The 401 of a login tells of a wrong password. */
+const refusesSome = ({ contract, path }: Reading): boolean =>
+  contract.replies.some(({ status }) => /^40[13]$/.test(status)) &&
+  !(contract.method === 'POST' && signsInThere.test(path))
 
 /** The standard's own annotation is proof, whatever package asks for a sign-in elsewhere. */
 function isPermitted({ tracer }: Reading): boolean {
@@ -382,7 +386,7 @@ function isPermitted({ tracer }: Reading): boolean {
 function noteNoGuard(reading: Reading, hasRules: boolean, isPastShiro = false): void {
   const { tracer, contract, route } = reading
   const { path } = route.module
-  if (contract.security.size > 0 || refusesSome(contract) || mayAskItself(reading)) return
+  if (contract.security.size > 0 || refusesSome(reading) || mayAskItself(reading)) return
   if (hasSaToken(tracer, path) && !tellsSaToken(tracer)) return
   const mayAsk = isPastShiro ? hasGuardsBesideShiro : hasGuards
   if (!mayAsk(tracer, path) && (hasRules || !hasSpringGuards(tracer, path)))

@@ -290,6 +290,12 @@ const dialect: Dialect = {
       reading.contract.query.get('sort').schema = { type: 'array', items: { type: 'string' } }
       return { from: 'nothing' }
     }
+    if (type === 'Sort') {
+      reading.contract.query.get('sort').schema = { type: 'array', items: { type: 'string' } }
+      return { from: 'nothing' }
+    }
+    // `HttpEntity<Car> request` is the body with its headers.
+    if (/^(?:Http|Request)Entity$/.test(type)) return { from: 'body' }
     if (provided.test(type)) return { from: 'nothing' }
     if (isFile) return { from: 'file' }
     // `@FilterFor(Car.class) Filter filter`: a resolver of the program's own makes it of the request.
