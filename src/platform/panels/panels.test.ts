@@ -26,7 +26,7 @@ test('a terminal that opens by itself takes no keys from who is writing, and a c
   field.blur()
   const second = panel().requestTerminalCommand('ls')
   expect(panel()).toMatchObject({ takesFocus: true, pendingCommand: { text: 'ls' } })
-  expect(await first).toContain('Another command')
+  expect(await Promise.race([first, 'It still waits.'])).toContain('Another command')
   panel().pendingCommand!.answer()
   expect(await second).toBeUndefined()
   panel().consumeTerminalCommand(panel().pendingCommand!.nonce)

@@ -27,9 +27,11 @@ test.each<[string, Error, number[]]>([
 test('who stops a review while the service is busy waits no longer', async () => {
   const stop = new AbortController()
   const attempt = vi.fn(() => Promise.reject(answered(429)))
-  const stopped = expect(withReviewRetry(attempt, stop.signal)).rejects.toThrow('Aborted')
+  const start = Date.now()
+  const ended = withReviewRetry(attempt, stop.signal).catch(({ name }) => [name, Date.now() - start])
   await vi.advanceTimersByTimeAsync(1000)
   stop.abort()
-  await stopped
-  expect([attempt.mock.calls.length, vi.getTimerCount()]).toEqual([1, 0])
+  await vi.runAllTimersAsync()
+  expect(await ended).toEqual(['AbortError', 1000])
+  expect(attempt).toHaveBeenCalledOnce()
 })

@@ -332,8 +332,11 @@ export const scriptLibrary: Knowledge = {
       const data = allOf(written).flatMap((one) => dataInText(one) ?? [])
       if (data.length > 0) return eitherOf(data)
       // `JSON.parse(await request.text())`
-      const isBody = written?.is === 'input' && written.input === contract.body
+      const { body } = contract
+      const isBody = allOf(written).some((one) => one.is === 'input' && one.input === body)
       if (isBody && contract.bodyTypes.delete('text/plain')) contract.bodyAs('application/json')
+      // `if (!text.trim()) return undefined`: a text it was only until here.
+      if (isBody && !body.isDeclared && body.schema?.type === 'string') body.schema = undefined
       // JSON in a field is a text there.
       if (written?.is === 'input' && written.input.isPart) {
         written.input.becomes({ type: 'string' })

@@ -55,41 +55,28 @@ export function noteNeeded(tracer: Tracing, contract: Contract): void {
     },
   })
   /** Follows such a request until it doesn't fail. */
-  const follow = (isLeftOut: (key: string) => boolean, fails: Test) =>
-    waysWithout(tracer, { ...handler, incomplete: without(isLeftOut) }, (one) => !fails(one))
-  const isLost: Test = (one) => isFailed(one) || leadsAway(one)
-  const bare = follow(() => true, isLost)
-  if (!failsAlways(bare, isLost)) return
-  const whole = follow(
-    () => false,
-    (one) => isFailed(one) || isLed(one),
-  )
-  const answered = whole.filter((one) => !isFailed(one))
-  if (answered.length === 0 && !whole.isCut) return
-  // A request that has all of it may be sent elsewhere, too.
-  const fails = answered.every(isLed) ? isFailed : isLost
+  const follow = (isLeftOut: (key: string) => boolean) =>
+    waysWithout(tracer, { ...handler, incomplete: without(isLeftOut) }, (one) => !isFailed(one))
+  if (!failsAlways(follow(() => true))) return
+  const whole = follow(() => false)
+  const isAnswered = whole.some((one) => !isFailed(one))
+  if (!isAnswered && !whole.isCut) return
   for (const suspect of [...read].slice(0, mostSuspects)) {
-    const ways = follow((key) => key === suspect, fails)
+    const ways = follow((key) => key === suspect)
     // Where no request was seen to succeed, only an error that follows at once is the fault of what is missing.
-    const isItsFault = answered.length > 0 || ways.every(({ how, way }) => how === 'refused' && way.isForWho)
+    const isItsFault = isAnswered || ways.every(({ how, way }) => how === 'refused' && way.isForWho)
     // `if !settings.HasRoles { user.Role = Admin }`: what comes then may fail for other reasons.
     const isFilled = ways.some(({ way }) => way.filled.has(suspect.slice(suspect.indexOf(' ') + 1)))
-    if (failsAlways(ways, fails) && isItsFault && !isFilled) open.get(suspect)!()
+    if (failsAlways(ways) && isItsFault && !isFilled) open.get(suspect)!()
   }
 }
 
-type Test = (one: Outcome) => boolean
-
 /** Whether no execution path ends well, and what is missing has decided that. */
-const failsAlways = (ways: Outcomes, fails: Test): boolean =>
-  !ways.isCut && ways.every(fails) && ways.some(({ way }) => way.missedAfter !== undefined)
+const failsAlways = (ways: Outcomes): boolean =>
+  !ways.isCut && ways.every(isFailed) && ways.some(({ way }) => way.missedAfter !== undefined)
 
-const isLed: Test = ({ status }) => /^3/.test(status ?? '')
-
-/** What is missing sends it elsewhere at once. */
-const leadsAway: Test = (one) => isLed(one) && one.way.isForWho
-
-const isFailed: Test = ({ how, status, value }) =>
+/** To lead elsewhere is no failure: `if (!request.query.old) response.redirect('/new')` */
+const isFailed = ({ how, status, value }: Outcome): boolean =>
   how === 'refused' || /^[45]/.test(status ?? '') || (how === 'answered' && saysFailure(value))
 
 const saysWhether = /^(?:success|ok|is_?ok)$/i

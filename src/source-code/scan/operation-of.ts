@@ -9,7 +9,7 @@ import type { PathForm } from '../frameworks/path-styles'
 import type { FoundRoute } from '../frameworks/routes'
 import { phraseOf } from '../frameworks/status'
 import type { Contract, Reply } from '../program/contract'
-import { holdsWhole, type Input, texts } from '../program/values'
+import { holdsWhole, type Input, membersOf, texts } from '../program/values'
 import { binary } from '../types/basics'
 import { namedFields } from '../types/field-names'
 import { askedIn, sentFor } from '../types/given'
@@ -252,7 +252,8 @@ function responsesOf(contract: Contract, schemas: Schemas, note: Note): ScanResp
   // Refusals alone are no answer, but an operation that is gone or to come has no other than 410 or 501.
   const isNone = [...byStatus.keys()].every((status) => /^4(?:0[135]|10|29)$|^5/.test(status))
   const isAnswer = ([status, replies]: [string, Reply[]]) =>
-    (isNone ? /^(?:410|501)$/ : /^[123d]/).test(status) && !replies.every(({ isOfError }) => isOfError)
+    (isNone ? /^(?:410|501)$/ : /^[123d]/).test(status) &&
+    !replies.every((one) => one.isOfError || (status === 'default' && byStatus.size > 1 && saysError(one)))
   note('response-unknown', ![...byStatus].some(isAnswer))
   if (byStatus.size === 0) return [{ ...untoldResponse }]
   // Beside an answer with a status of its own, the rest are mostly errors: `c.JSON(err.Code, body)`
@@ -273,6 +274,12 @@ function responsesOf(contract: Contract, schemas: Schemas, note: Note): ScanResp
       const description = replies.find((one) => one.description)?.description ?? phraseOf(statusCode)
       return { statusCode, description, ...(content.length > 0 && { content }) }
     })
+}
+
+/** `response.status(problem.status).json({ error: problem.message })` */
+const saysError = ({ value }: Reply): boolean => {
+  const members = membersOf(value)
+  return members.has('error') && !members.has('data')
 }
 
 /** Such an answer has no parts to tell of. */

@@ -1,4 +1,5 @@
-import type { Mark, Parameter } from '../../code'
+import { listOf, recordOf } from '../../../base/record'
+import { type Mark, type Parameter, returnedIn } from '../../code'
 import type { Native, Tracing } from '../../program/natives'
 import {
   allOf,
@@ -172,6 +173,11 @@ function handlerNamed({ program }: Tracing, { path }: Module, name: string): Loc
   return found && code && methodOf(code, found.code, found.module)
 }
 
+const isEmptyList = (one: unknown): boolean => {
+  const { is, items, entries } = recordOf(one)
+  return (is === 'list' && listOf(items).length === 0) || (is === 'object' && listOf(entries).length === 0)
+}
+
 /** Understood for itself. */
 const saysOthers =
   /^(?:\w*Route|PublicPage|No(?:CSRF|Admin)Required|CORS|UseSession|OpenAPI|\w*RateLimit|BruteForceProtection)$/
@@ -194,7 +200,13 @@ function readMethod(reading: Reading, handler: Located<'function'>, door: Door):
   const value = tracer.call(handler, args, scope.module)
   contract.isFollowed = true
   const answer = answerWith(contract)
-  for (const one of allOf(value)) {
+  const isSilent = code.returns?.is === 'named' && code.returns.name === 'void'
+  if (isSilent && contract.replies.length === 0) contract.reply({ status: '200' })
+  // `return [];` answers with that.
+  const givesNothing = returnedIn(code.body).some(isEmptyList)
+  for (const given of isSilent ? [] : allOf(value)) {
+    const isNone = given.is === 'list' && given.items.length === 0 && givesNothing
+    const one: Value = isNone ? { ...given, isEmpty: true } : given
     if (one.is !== 'outside' || one.path !== 'nextcloud.Response') {
       answer(one)
       continue
