@@ -666,6 +666,8 @@ export const pythonLibrary: Knowledge = {
       return item?.is === 'instance' ? outside('sql.Query', { data: item }) : undefined
     }) as Native),
     'flask_sqlalchemy.SQLAlchemy().paginate': (call) => pageOfQuery({ ...call, self: call.args[0] }),
+    ...each('flask_sqlalchemy.SQLAlchemy().first_or_404 flask_sqlalchemy.SQLAlchemy().one_or_404', ((call) =>
+      oneOrMissing({ ...call, self: call.args[0] })) as Native),
     'flask_sqlalchemy.SQLAlchemy().get_or_404': (call) => {
       call.tracer.contract.replies.push({ status: '404' })
       return byKey(call)

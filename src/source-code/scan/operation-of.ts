@@ -61,11 +61,7 @@ export function operationOf(
   )
   note(
     'response-schema-unknown',
-    // A handler that shows a page does so whatever its other ways are.
-    contract.isCut &&
-      contract.replies.some(
-        ({ status, value, mediaType }) => value && mediaType !== 'text/html' && /^(?:2|default)/.test(status),
-      ),
+    contract.isCut && contract.replies.some(({ status, value }) => value && /^(?:2|default)/.test(status)),
   )
   const isDynamic = /\{[^}]*\?\}/.test(path)
   const name = contract.operationId ?? nameIn(handler?.name ?? code?.name)
