@@ -256,6 +256,8 @@ test('a download and a publication belong to their document, and each is made on
   })
   expect(screen.getByText<HTMLButtonElement>('Unpublish').disabled).toBe(true)
   screen.getByText('Published.')
+  fireEvent.click(screen.getByText('Copy document link'))
+  expect(copied).toHaveBeenLastCalledWith(expect.stringMatching(/\/documents\/d$/))
   act(() => useDocumentStore.setState({ activeId: 'bank' }))
   act(() => useDocumentStore.setState({ activeId: 'shop' }))
   expect(screen.queryByText('Published.')).toBeNull()

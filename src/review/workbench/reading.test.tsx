@@ -313,4 +313,10 @@ test('changes that could not be read are asked for again, and a lost beginning i
   act(() => useReviewProject.setState({ error: lostBeginning }))
   fireEvent.click(screen.getAllByText('Use current code as baseline')[0]!)
   await waitFor(() => expect(asked).toHaveBeenLastCalledWith({ scope: 'round', reset: true }))
+
+  const choose = vi.fn(async () => false)
+  act(() => useQualityStore.setState({ snapshot: undefined, choose }))
+  await press('Open a project')
+  await press('Choose project')
+  expect(choose.mock.calls).toEqual([[], []])
 })

@@ -87,6 +87,8 @@ test('files are chosen by key and by mouse, and questions wait for one another',
 
   await user.dblClick(await named('apis'))
   await named('cats.yaml')
+  await user.click(screen.getByText('home', { selector: 'ol button' }))
+  await named('shop.yaml')
   await user.click(await screen.findByRole('button', { name: 'Cancel' }))
   expect(answer).toHaveBeenLastCalledWith('second', null)
   await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull())

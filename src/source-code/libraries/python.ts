@@ -202,6 +202,14 @@ const withTexts = (schema: JsonObject): JsonObject => {
 
 const open: JsonObject = { 'x-discovery-incomplete': ['type'] }
 
+/** `SlugRelatedField(slug_field='name', many=True)` */
+const perhapsMany =
+  (schema: JsonObject, isNeeded: boolean, isShown = false): Native =>
+  (call) => {
+    const whole = isTrue(call.named.get('many')) ? { type: 'array', items: schema } : schema
+    return field({ ...whole, ...(isShown && { readOnly: true }) }, isNeeded)(call)
+  }
+
 const ready = (isNeeded: boolean): Record<string, Native> => ({
   ...each('Str String CharField SlugField RegexField', field(string, isNeeded)),
   ...each('Int Integer IntegerField', field(integer, isNeeded)),
@@ -219,8 +227,10 @@ const ready = (isNeeded: boolean): Record<string, Native> => ({
   JSONField: field(anything, isNeeded),
   ...each('ChoiceField TypedChoiceField', field({ ...string, isChoice: true }, isNeeded)),
   ...each('PrimaryKeyRelatedField', field(integer, isNeeded)),
-  SlugRelatedField: field(string, isNeeded),
-  ...each('StringRelatedField HyperlinkedIdentityField', field({ ...string, readOnly: true }, false)),
+  SlugRelatedField: perhapsMany(string, isNeeded),
+  HyperlinkedRelatedField: perhapsMany(format('uri'), isNeeded),
+  StringRelatedField: perhapsMany(string, false, true),
+  HyperlinkedIdentityField: field({ ...string, readOnly: true }, false),
   // What it is, the model says.
   ReadOnlyField: () => shapeValue('field', new Shape({ readOnly: true }, true)),
   ...each('Field RelatedField', field({}, isNeeded)),

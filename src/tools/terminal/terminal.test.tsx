@@ -6,6 +6,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { useBottomPanelStore } from '../../platform/panels/bottom-panel-store'
 import { i18nReady } from '../../platform/texts-ready'
 import { Terminal } from './terminal'
+import { TerminalMenu } from './terminal-menu'
 
 /** A host with a shell that notes what happens to it. */
 const host = vi.hoisted(() => {
@@ -143,4 +144,18 @@ test('a command is kept at hand with Enter, and dropped with Escape', async () =
   expect(screen.queryByRole('button', { name: 'make' })).toBeNull()
   screen.getByRole('button', { name: 'make docs' })
   expect(screen.queryByText('rm -rf build')).toBeNull()
+})
+
+test('the menu of the terminal copies what is marked there, and pastes what was copied', async () => {
+  const user = userEvent.setup()
+  const paste = vi.fn()
+  const close = vi.fn()
+  const menu = (selected: string) => <TerminalMenu x={1} y={1} {...{ selected, paste, close }} />
+  const { rerender } = render(menu('git status'))
+  await user.click(await screen.findByRole('menuitem', { name: /^Copy/ }))
+  expect(await navigator.clipboard.readText()).toBe('git status')
+  expect(close).toHaveBeenCalled()
+  rerender(menu(''))
+  await user.click(await screen.findByRole('menuitem', { name: /^Paste/ }))
+  await waitFor(() => expect(paste).toHaveBeenCalledExactlyOnceWith('git status'))
 })

@@ -282,6 +282,8 @@ test('another conversation is spoken to as soon as it is chosen, and the open re
   await act(async () => rerender(view('second')))
   screen.getByText('Talks in second')
   expect(tabs()).toHaveLength(1)
+  fireEvent(tabs()[0]!, new MouseEvent('auxclick', { bubbles: true, button: 1 }))
+  await waitFor(() => expect(tabs()).toEqual([]))
 })
 
 test('a request closes with its operation, and not before that could be deleted', async () => {
