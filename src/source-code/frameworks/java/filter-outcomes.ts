@@ -200,15 +200,21 @@ export function seenBy(reading: Reading, file: string): Reading | undefined {
   return goTogether(tracer.program, file, own) ? reading : undefined
 }
 
+/** What a guard in some file does with a request. Which addresses a gateway spares may stand in settings out of sight. */
+export const metFrom = (file: string, reading: Reading, filter: Located<'function'>): Met[] => {
+  const seen = seenBy(reading, file)
+  if (!seen || seen === reading) return seen ? metAt(reading, filter) : []
+  return metAt(seen, filter, signInOf(reading.tracer, file)).map(({ some: _, ...one }) => one)
+}
+
 /** The same of all filters of a program that stand before its controllers. */
 export function filteredAt(reading: Reading): Met[] {
   const { tracer } = reading
   return filtersOf(tracer).flatMap(({ filter, type }) => {
     const { module } = filter.scope
-    const seen = seenBy(reading, module.path)
-    return !seen || isPlaced(tracer, type) || !isMeant(tracer, type, module)
+    return isPlaced(tracer, type) || !isMeant(tracer, type, module)
       ? []
-      : metAt(seen, filter, seen === reading ? undefined : signInOf(tracer, module.path))
+      : metFrom(module.path, reading, filter)
   })
 }
 

@@ -6,10 +6,9 @@ import { isTestFile } from '../../test-files'
 import { each } from '../../types/basics'
 import { methodOf, selfOf } from '../marks'
 import type { Reading } from '../routes'
-import { isPlaced, type Met, mayRefuse, metAt, notePlaced, seenBy } from './filter-outcomes'
+import { isPlaced, type Met, mayRefuse, metFrom, notePlaced, seenBy } from './filter-outcomes'
 import { refuses } from './filters'
 import { goTogether, onceAround } from './modules'
-import { signInOf } from './sign-in'
 
 // Code that stands before controllers and sends away who has not signed in: which of them it means.
 
@@ -40,12 +39,10 @@ interface Interceptor {
 /** Whether each guard of an operation requires a user there; undefined where that can't be told. */
 export function interceptedAt(reading: Reading, isMeant: (pattern: Pattern) => boolean): Met[] {
   return interceptorsOf(reading.tracer).flatMap(({ patterns, filter, file, isForeign }) => {
-    const seen = seenBy(reading, file)
-    if (!seen) return []
+    if (!seenBy(reading, file)) return []
     const found = patterns.find(isMeant)
     if (found?.asks && isForeign) return [{ refuses: undefined }]
-    const usual = seen === reading ? undefined : signInOf(reading.tracer, file)
-    return found?.asks && filter ? metAt(seen, filter, usual) : found ? [{ refuses: found.asks }] : []
+    return found?.asks && filter ? metFrom(file, reading, filter) : found ? [{ refuses: found.asks }] : []
   })
 }
 

@@ -230,6 +230,11 @@ function noteRules(reading: Reading): void {
   const intercepted = [...interceptedAt(reading, isMeant), ...filteredAt(reading)]
   const outcomes = intercepted.map(({ refuses }) => refuses)
   const isRefused = outcomes.includes(true) && !contract.isOpen
+  // No login asks for one: the addresses that a gateway spares may stand in settings out of sight.
+  if (isRefused && gatewayBefore(tracer, file) !== undefined && signsInThere.test(reading.path)) {
+    contract.gaps.add('auth-unknown')
+    return
+  }
   const isElsewhere = areFilteredElsewhere(tracer) || areUnplaced(tracer, file)
   // Where nothing but such filters stands before a handler, it may do without a sign-in.
   const asking = intercepted.flatMap(({ some }) => some ?? [])

@@ -1,5 +1,7 @@
 import type { Parameter } from '../../code'
 import type { SignIn } from '../../program/contract'
+import type { Tracing } from '../../program/natives'
+import { once } from '../../program/once'
 import {
   allOf,
   type Located,
@@ -14,7 +16,7 @@ import {
 } from '../../program/values'
 import { missing } from '../../sign-in/anonymous/things'
 import { foreignGuard } from '../../sign-in/foreign-guards'
-import { signInBy, signInWithCookie, signInWithHeader } from '../../sign-in/sign-ins'
+import { signInBy, signInIn, signInWithCookie, signInWithHeader } from '../../sign-in/sign-ins'
 import { showAddress } from '../addresses-seen'
 import type { Reading } from '../routes'
 import { answererOf, type Fact, type Facts, outcomeOf } from './anonymous'
@@ -34,12 +36,22 @@ import { showsWho } from './words'
 
 // What stands before a handler of FastAPI, and the handler itself, do with an anonymous request.
 
+/** `class Backend(AuthenticationBackend)` of Starlette finds out who `request.user` is. */
+const signInOfBackend = once(({ program }: Tracing): SignIn | undefined => {
+  for (const path of program.paths) {
+    const text = path.endsWith('.py') ? program.excerpt(path, 1, Number.POSITIVE_INFINITY) : ''
+    const at = text.search(/^class \w+\((?:\w+\.)*AuthenticationBackend\):/m)
+    if (at >= 0 && text.includes('starlette')) return signInIn(text.slice(at))
+  }
+  return undefined
+})
+
 /** @param own what the route itself depends on besides */
 export function noteGuards(reading: Reading, own: readonly Value[], handler: Value): void {
   showAddress(reading, reading.path)
   meetAll(reading, own, handler)
   reading.contract.seen = undefined
-  nameSession(reading.contract, signInWithCookie('session'))
+  nameSession(reading.contract, signInOfBackend(reading.tracer) ?? signInWithCookie('session'))
 }
 
 function meetAll(reading: Reading, own: readonly Value[], handler: Value): void {
