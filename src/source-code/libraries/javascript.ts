@@ -10,6 +10,7 @@ import {
   decided,
   eitherOf,
   isKnown,
+  isUndefined,
   itemsOf,
   type Located,
   list,
@@ -211,7 +212,11 @@ export const scriptLibrary: Knowledge = {
     import: imported,
     ...each('Number parseFloat', becomes({ type: 'number' })),
     ...each('parseInt Number.parseInt BigInt', becomes({ type: 'integer' })),
-    Boolean: becomes({ type: 'boolean' }),
+    // `Boolean(route.body)`, where the route has none
+    Boolean: (call) =>
+      isUndefined(call.args[0])
+        ? { is: 'constant', value: false, isSure: true }
+        : becomes({ type: 'boolean' })(call),
     'Array.isArray': (call) => {
       const one = oneOf(call.args[0])
       if (one.is === 'input') one.input.resembles(list([]))
