@@ -113,6 +113,8 @@ test('a body that is sent as it is has the media type that its headers say', asy
   expect(Object.fromEntries(sent)).toEqual({
     '/beds': 'text/html',
     '/beds.csv': 'text/csv',
+    '/free': 'application/x-ndjson',
+    '/free.csv': 'text/csv',
     '/login': 'text/html',
   })
 })

@@ -81,6 +81,17 @@ const ownScheme = /\bscheme\S*\s*[!=]==?\s*['"](?!bearer|basic)\w|prefix\(\s*['"
 /** `header.startsWith('Basic ')` */
 const quoted = /['"`/^](Basic|Bearer)\b/gi
 
+/** `jwt.Parse(c.GetHeader("Authorization"), key)`: a scheme before the token would be an error. */
+const parsesToken = /\bjwt\.Parse(?:WithClaims)?\(/
+const mayTakeScheme = /bearer|split|fields|trim|\.cut|replace|extract|\[\s*\w*(?:\([^)]*\))?\s*:/i
+
+function takesWhole(tracer: Tracing, { entered }: Way): boolean {
+  const words = Array.from(entered, ([code, scope]) =>
+    sourceOf(tracer, { is: 'function', code, scope }),
+  ).join('\n')
+  return parsesToken.test(words) && !mayTakeScheme.test(words)
+}
+
 /** The scheme that these files speak of. */
 function schemeOf(tracer: Tracing, files: readonly string[]): string | undefined {
   const known = schemes(tracer)
@@ -106,7 +117,7 @@ function signInAt(
   if (place !== 'header' || !(isKeyHeader.test(name) || isSignature.test(name))) return undefined
   if (!/^authorization$/i.test(name)) return signInWithHeader(name)
   const words = wordsOf(tracer, [way])
-  if (ownScheme.test(words)) return signInWithHeader('Authorization')
+  if (ownScheme.test(words) || takesWhole(tracer, way)) return signInWithHeader('Authorization')
   const files = [...new Set([...way.lookers].map(({ scope }) => scope.module.path))]
   const how = scheme.exec(words)?.[0] ?? schemeOf(tracer, files) ?? takesScheme.exec(words)?.[0]
   return how ? signInBy(/basic/i.test(how) ? 'basicAuth' : 'bearerAuth') : signInWithHeader('Authorization')
