@@ -7,7 +7,7 @@ import {
   protocolVersions,
   proxyModes,
 } from '../../platform/settings/app-settings'
-import { withoutLogin } from '../../platform/settings/settings-patch'
+import { withoutLogin } from '../../request/model/proxy-address'
 import { settingsService } from '../../platform/settings/settings-service'
 
 /** One setting as the model names it. */
