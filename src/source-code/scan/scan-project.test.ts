@@ -1068,12 +1068,15 @@ def prices(): return {"count": 1}`,
   writeFileSync(join(root, name), code)
   const { project } = await scanProject(root, () => {})
   const found = project.operations.map(({ method, path, security, gaps }) => {
-    const who = gaps.includes('auth-unknown') ? ['open'] : (security?.flatMap(Object.keys) ?? ['public'])
-    return [method, path, ...who].join(' ')
+    const ways = listOf(security).flatMap((one) => Object.keys(recordOf(one)))
+    const who = gaps.includes('auth-unknown') ? 'open' : ways.join(' ') || 'public'
+    return `${method} ${path} ${who}`
   })
   expect(found.sort()).toEqual(expected)
   // Nobody sends what is only read for others.
-  expect(project.operations.flatMap(({ parameters }) => parameters.filter((one) => one.in === 'query'))).toEqual([])
+  expect(
+    project.operations.flatMap(({ parameters }) => parameters.filter((one) => one.in === 'query')),
+  ).toEqual([])
 })
 
 // Whoever asks in a large program may stand where we don't look.

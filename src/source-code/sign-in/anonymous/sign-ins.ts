@@ -30,9 +30,7 @@ export function signInsOf(
     const looks = looksOf(way)
     // `if (takesToken && token) …`, where this way takes none
     const used = looks.filter(({ isUnused }) => !isUnused)
-    const places = new Map(
-      (used.length > 0 ? used : looks).map((one) => [`${one.place} ${one.name}`, one]),
-    )
+    const places = new Map((used.length > 0 ? used : looks).map((one) => [`${one.place} ${one.name}`, one]))
     const looked = [...places.values()].flatMap((one) => signInsAt(tracer, language, way, one))
     for (const one of [...way.signIns, ...looked, way.foreign])
       if (one) found.set(JSON.stringify(one.scheme), one)
