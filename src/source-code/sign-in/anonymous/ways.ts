@@ -75,7 +75,9 @@ export function waysThrough(
 }
 
 /** Limits for requests that lack an input, which only help to tell which of them are needed. */
-const [mostIncomplete, fewerSteps, allOfThem] = [16, 3000, 1_000_000]
+const allOfThem = 1_000_000
+/** Go tests the error of each call, and so has more execution paths. */
+const limitsOf = ({ hasZeros }: Language) => (hasZeros ? [64, 10_000] : [16, 3000]) as [number, number]
 const spentOnThem = new WeakMap<Tracing, number>()
 
 /** Follows a signed-in request that lacks something, until one of its execution paths ends well or can't be read. */
@@ -88,6 +90,7 @@ export function waysWithout(
   const ways: Outcomes = []
   const open: (readonly boolean[])[] = [[]]
   let steps = spentOnThem.get(tracer) ?? 0
+  const [mostIncomplete, fewerSteps] = limitsOf(chain.language)
   const most = Math.min(allOfThem, steps + fewerSteps)
   tracer.contract = contract.anonymous()
   try {
