@@ -188,6 +188,14 @@ test('a page that is still open when its host has started anew learns that it is
   await new Promise((done) => setTimeout(done, 20))
   expect(onStranger).not.toHaveBeenCalled()
   host.startAnew()
+  vi.mocked(fetch)
+    .mockRejectedValueOnce(new TypeError('The line broke.'))
+    .mockResolvedValueOnce(new Response('', { status: 502 }))
+  for (const answer of ['nobody answers', 'only the tunnel answers']) {
+    openSocket(3, onStranger)
+    await new Promise((done) => setTimeout(done, 20))
+    expect(onStranger, answer).not.toHaveBeenCalled()
+  }
   openSocket(3, onStranger)
   await vi.waitFor(() => expect(onStranger).toHaveBeenCalledOnce())
 })

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, linkSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { hostForTests } from '../host/test/host-for-tests'
@@ -25,6 +25,18 @@ test('a file that can not be saved is kept until its user has found a better pla
   expect(readFileSync(free!, 'utf8')).toBe('content')
   expect(existsSync(download!)).toBe(false)
   expect(send).toHaveBeenCalledExactlyOnceWith({ event: 'shell:saved', payload: { path: free } })
+})
+
+test('an older file is replaced once the new one is whole: a full disk would cost both', async () => {
+  const { host, folder } = hostForTests()
+  const [download, older, witness] = ['download', 'older', 'witness'].map((name) => join(folder, name))
+  writeFileSync(download!, 'new')
+  writeFileSync(older!, 'old')
+  linkSync(older!, witness!)
+  host.connect(() => {})
+  vi.spyOn(host, 'ask').mockResolvedValueOnce([older!])
+  await saveDownload(host, download!, 'report.html')
+  expect([older, witness].map((path) => readFileSync(path!, 'utf8'))).toEqual(['new', 'old'])
 })
 
 test('whoever gives no place for a file wants none', async () => {

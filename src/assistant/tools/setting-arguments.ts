@@ -7,8 +7,8 @@ import {
   protocolVersions,
   proxyModes,
 } from '../../platform/settings/app-settings'
-import { withoutLogin } from '../../platform/settings/settings-patch'
 import { settingsService } from '../../platform/settings/settings-service'
+import { withoutLogin } from '../../request/model/proxy-address'
 
 /** One setting as the model names it. */
 interface SettingArgument {

@@ -53,7 +53,7 @@ test('credentials belong where their document led first, and where its user has 
 test('an environment has the credentials of a document that its user has chosen it for, as long as it leads there', async () => {
   const { home, variables } = await anyPage()
   const url = 'https://staging.test'
-  const staging = { id: 'staging', name: 'Staging', url, chosenFor: { cafe: url } }
+  const staging = { id: 'staging', name: 'Staging', url, chosenFor: { cafe: url, sentHome: null } }
   variables.setState({
     servers: [staging],
     variables: [
@@ -79,6 +79,7 @@ test('an environment has the credentials of a document that its user has chosen 
       ['given', undefined],
     ],
   })
+  expect((await seenBy('sentHome')).secrets, 'its user has led it away from there').toEqual([])
   // A script, or a model, has changed it since.
   variables.setState({ servers: [{ ...staging, url: 'https://evil.test' }] })
   expect((await seenBy('cafe')).origins).toEqual(['https://api.test'])

@@ -26,7 +26,9 @@ test('a draft stays in memory whole, and in storage without credentials', async 
     summary: 'List',
     protocol: { 'x-mcp': mcp },
   })
-  expect(JSON.stringify(page.records.get('d1/request/GET /pets'))).not.toContain('s3cret')
+  page.moveDebugDraft('d1', { path: '/pets', method: 'get' }, { path: '/dogs', method: 'get' })
+  for (const path of ['/pets', '/dogs'])
+    expect(JSON.stringify(page.records.get(`d1/request/GET ${path}`)), path).not.toContain('s3cret')
 
   const next = await open()
   const stored = {

@@ -1,5 +1,5 @@
 import { BlockList, isIPv4 } from 'node:net'
-import { isProxyProtocol } from '../../request/model/transport-options'
+import { fullProxyAddress, isProxyProtocol } from '../../request/model/proxy-address'
 import { systemProxy } from './system-proxy'
 import type { ProxyChoice } from './transport'
 
@@ -11,7 +11,7 @@ export async function chooseProxy(url: URL, choice: ProxyChoice): Promise<URL | 
   if (bypass.some((pattern) => skips(pattern, url))) return undefined
   const address = system ? await addressFor(url, system) : choice.url
   if (!address) return undefined
-  const full = address.includes('://') ? address : `http://${address}`
+  const full = fullProxyAddress(address)
   const shown = address.replace(/.*@/, '')
   if (!URL.canParse(full)) throw new Error(`The proxy address "${shown}" is not valid.`)
   const proxy = new URL(full)

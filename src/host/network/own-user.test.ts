@@ -63,6 +63,7 @@ const servers: Record<string, () => Promise<unknown>> = {
     const { origin, hash } = new URL(shell.openExternal.mock.lastCall![0])
     const socket = new WebSocket(origin.replace('http', 'ws'), ['korrindal', hash.slice(1)], { origin })
     const [answer] = await Promise.race([once(socket, 'unexpected-response'), once(socket, 'open')])
+    if (!answer) socket.terminate()
     canceled.abort(new Error('Canceled.'))
     await published
     return answer ? 401 : 'open'
@@ -70,13 +71,18 @@ const servers: Record<string, () => Promise<unknown>> = {
   async 'a connection over the proxy'() {
     const heard: string[] = []
     const far = createServer()
-    far.on('connection', (socket) => socket.on('data', (data) => heard.push(String(data))))
+    far.on('connection', (socket) =>
+      socket.on('data', (data) => {
+        heard.push(String(data))
+        socket.end()
+      }),
+    )
     onTestFinished(() => void far.close())
     const { port } = new URL(await listenLocally(far))
     const relay = await openRelay(async () => connect(Number(port), '127.0.0.1'))
     onTestFinished(relay.close)
     const socket = connect(Number(relay.host.split(':')[1]), '127.0.0.1').on('error', () => {})
-    socket.write('hello')
+    socket.resume().write('hello')
     await once(socket, 'close')
     return heard.length
   },

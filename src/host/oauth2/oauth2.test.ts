@@ -253,7 +253,8 @@ test.each([
     shell.openExternal.mockImplementation(async (url: string) => {
       const back = (await fetch(url, { redirect: 'manual' })).headers.get('location')!
       expect(new URL(back).port).toBe(new URL(page).port)
-      expect((await fetch(`${back.split(/[?#]/)[0]}?state=guessed`)).status).toBe(400)
+      for (const foreign of ['state=guessed', 'code=stolen', 'error=access_denied'])
+        expect((await fetch(`${back.split(/[?#]/)[0]}?${foreign}`)).status, foreign).toBe(400)
       const first = await (await fetch(back)).text()
       if (back.includes('#')) {
         // As the page that comes does it.

@@ -1,4 +1,5 @@
 import { isRecord, type JsonObject, textOf } from '../../base/record'
+import { passwordInProxy } from '../../request/model/proxy-address'
 import type { Vault } from '../vault'
 
 type Sealed = { sealed: string }
@@ -31,7 +32,7 @@ export function sealSecrets(settings: JsonObject, vault: Vault): JsonObject {
 export const secretsOfSettings = (settings: JsonObject): string[] =>
   secretPlaces(settings).map(([holder, field]) => {
     const text = textOf(holder[field])
-    return field === 'url' ? (/\/\/[^/?#]*?:([^/?#]*)@/.exec(text)?.[1] ?? '') : text
+    return field === 'url' ? passwordInProxy(text) : text
   })
 
 export const holdsSealed = (stored: JsonObject): boolean =>

@@ -34,11 +34,16 @@ test('settings come back whole after a restart, and their secrets are not on the
 
 test('a user and a password in the address of the proxy are no less secret', async () => {
   const { ask, folder, host } = settingsHost()
-  const inAddress = { proxy: { mode: 'custom', url: 'http://user:secret@proxy:8080' } }
-  await ask('app-settings:write', { config: inAddress })
-  expect(readFileSync(join(folder, 'settings.json'), 'utf8')).not.toMatch(/secret|user/)
-  expect(await ask('app-settings:read')).toEqual({ success: true, config: inAddress })
-  expect(await host.secrets(), 'what no text may hold').toEqual(['secret'])
+  for (const [url, password] of [
+    ['http://user:secret@proxy:8080', 'secret'],
+    ['user:secret%40home@proxy:8080', 'secret@home'],
+  ]) {
+    const inAddress = { proxy: { mode: 'custom', url } }
+    await ask('app-settings:write', { config: inAddress })
+    expect(readFileSync(join(folder, 'settings.json'), 'utf8')).not.toMatch(/secret|user/)
+    expect(await ask('app-settings:read')).toEqual({ success: true, config: inAddress })
+    expect(await host.secrets(), 'what no text may hold').toEqual([password])
+  }
   await ask('app-settings:write', { config })
   expect(await host.secrets()).toEqual(['proxy secret', 'key secret'])
 })

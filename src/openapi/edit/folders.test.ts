@@ -194,6 +194,15 @@ test('before 3.2, folders nest by an extension, with or without groups of tags',
   expect(edit(nested, (document) => moveFolder(document, 'cats', null))).toBe(
     nested.replace('    x-parent: pets\n', ''),
   )
+  // Somebody has raised the version by hand.
+  const raised = nested.replace('3.0.3', '3.2.0').replace('paths', '  - name: zoo\npaths')
+  for (const [parent, line] of [
+    ['zoo', '    parent: zoo\n'],
+    [null, ''],
+  ] as const)
+    expect(edit(raised, (document) => moveFolder(document, 'cats', parent))).toBe(
+      raised.replace('    x-parent: pets\n', line),
+    )
 })
 
 test('folders of grouped tags stay in their groups', () => {

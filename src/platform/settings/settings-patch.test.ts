@@ -83,4 +83,8 @@ test('the public settings tell that there are secrets, not which', () => {
   })
   expect(open.tls.clientCertificates.map(({ hasPassphrase }) => hasPassphrase)).toEqual([true, false])
   expect(JSON.stringify(open)).not.toMatch(/hidden|old|passphrase"/)
+  for (const start of ['', ' http://', 'socks5://']) {
+    const proxy = { ...settings.proxy, url: `${start}ana:hidden@proxy:8080` }
+    expect(toPublicSettings({ ...settings, proxy }).proxy.url).toBe(`${start}proxy:8080`)
+  }
 })

@@ -1,5 +1,6 @@
 import { isRecord, type JsonObject } from '../../base/record'
 import { isSupportedLocale } from '../../locales/supported-locales'
+import { withoutLogin } from '../../request/model/proxy-address'
 import {
   type AppSettings,
   type ClientCertificate,
@@ -91,10 +92,6 @@ function patchCertificates(current: ClientCertificate[], patch: JsonObject): Cli
   })
   return list
 }
-
-/** An address without the name and password that may stand in it. */
-export const withoutLogin = (address: string): string =>
-  address.replace(/^([a-z][a-z\d+.-]*:\/\/)?[^/?#]*@/i, '$1')
 
 /** The settings as the assistant may read them: whether a secret is set, never the secret. */
 export function toPublicSettings(settings: AppSettings) {

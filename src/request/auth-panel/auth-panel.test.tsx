@@ -26,7 +26,8 @@ test('each kind of sign-in has its own fields, goes where it was told to, and is
   }
   render(<Panel />)
   const choose = async (list: string, option: string) => {
-    fireEvent.click(screen.getByLabelText(list))
+    // While its list goes away, that has the same name.
+    fireEvent.click(screen.getByRole('combobox', { name: list }))
     fireEvent.click(await screen.findByText(option, { selector: '[role="option"] *' }))
   }
   const fill = (label: string, value: string) =>

@@ -1,8 +1,5 @@
 import type { JsonObject } from '../../base/record'
 
-/** Whether a proxy whose address begins so can be used. */
-export const isProxyProtocol = (protocol: string): boolean => /^(?:https?|socks(?:4a?|5h?)?):$/.test(protocol)
-
 /** How a request leaves the machine. */
 export interface TransportOptions {
   proxy?: {

@@ -65,7 +65,9 @@ test('rows are switched, set up, filled and deleted each by itself, or all that 
   click('Configure size')
   fireEvent.click(await screen.findByRole('tab', { name: 'Parameter' }))
   await screen.findByLabelText('Explode')
-  fireEvent.change(screen.getByLabelText('Description'), { target: { value: 'Of a page' } })
+  // The schema's own leaves with its tab.
+  const description = await screen.findByLabelText('Description')
+  fireEvent.change(description, { target: { value: 'Of a page' } })
   click('Required')
   fireEvent.change(screen.getByLabelText('Serialization style'), { target: { value: 'form' } })
   click('Explode')

@@ -42,6 +42,8 @@ export interface Guard {
   by?: SignIn
   /** Other credentials that it accepts as well. */
   or?: readonly SignIn[]
+  /** Credentials that it reads, but accepts from nobody here. */
+  unused?: readonly { place: string; name: string }[]
   /** It relies on what earlier middleware found out. */
   heedsEarlier?: boolean
   /** Requests without credentials may go on as a guest, so later guards find a user. */

@@ -72,6 +72,8 @@ export class Input {
   isAbsent = false
   /** It has no members of these names. */
   lacks: RegExp | undefined
+  /** How the name of a member is sent, where the code writes it otherwise. */
+  sentAs: ((name: string) => string) | undefined
 
   /**
    * @param usual what a part of it is unless the code says more: a query has texts, a body anything
@@ -82,7 +84,8 @@ export class Input {
     readonly members = new Map<string, Input>(),
   ) {}
 
-  get(name: string): Input {
+  get(written: string): Input {
+    const name = this.sentAs?.(written) ?? written
     let member = this.members.get(name) ?? this.aside.get(name)
     if (member) this.members.set(name, member)
     else {

@@ -113,6 +113,8 @@ test('a body that is sent as it is has the media type that its headers say', asy
   expect(Object.fromEntries(sent)).toEqual({
     '/beds': 'text/html',
     '/beds.csv': 'text/csv',
+    '/free': 'application/x-ndjson',
+    '/free.csv': 'text/csv',
     '/login': 'text/html',
   })
 })
@@ -991,6 +993,92 @@ urlpatterns = [path("reset", Reset.as_view()), path("alerts", Alerts.as_view())]
   const closed = project.operations.filter(({ security }) => security)
   expect(project.operations).toHaveLength(2)
   expect(closed.map((one) => one.path)).toEqual(['/alerts'])
+})
+
+test.each([
+  [
+    'of a route that Nest hands three things, its body is no request',
+    'auth.controller.ts',
+    `
+import { Body, Controller, ForbiddenException, Post, Req, Res, UseGuards } from '@nestjs/common'
+class UserGuard { canActivate(context) { return Boolean(context.switchToHttp().getRequest().headers['x-shop-key']) } }
+@Controller('auth')
+export class AuthController {
+  @Post('login')
+  async login(@Body() body: { username: string }, @Res() response: Response, @Req() request: Request) {
+    if (!body.username) throw new ForbiddenException()
+    return response.json({ from: request.headers['x-forwarded-host'] })
+  }
+  @Post('logout') @UseGuards(UserGuard) logout() {}
+}`,
+    ['POST /auth/login public', 'POST /auth/logout apiKey'],
+  ],
+  [
+    'a token that a guard takes for some routes alone',
+    'app.js',
+    `
+const express = require('express')
+const { verify } = require('jsonwebtoken')
+const app = express()
+const find = (request, takesToken = false) => {
+  const { token: shared } = request.query
+  if (takesToken && shared) return users.get(shared)
+  const own = request.cookies.token
+  return own ? verify(own, process.env.JWT_SECRET) : null
+}
+const guard = (takesToken) => (request, response, next) => {
+  if (!find(request, takesToken)) return response.status(401).end()
+  next()
+}
+app.get('/cars', guard(true), (request, response) => response.json([]))
+app.post('/cars', guard(false), (request, response) => response.json([]))`,
+    ['GET /cars apiKey cookieAuth', 'POST /cars cookieAuth'],
+  ],
+  [
+    'a permission that only signed-in users can have',
+    'app.py',
+    `
+from functools import wraps
+from flask import Flask
+from flask_principal import Permission, RoleNeed
+from werkzeug.exceptions import Unauthorized
+app = Flask(__name__)
+def require(permission):
+    def wrapper(view):
+        @wraps(view)
+        def wrapped(*args, **kwargs):
+            if permission.can():
+                return view(*args, **kwargs)
+            raise Unauthorized()
+        return wrapped
+    return wrapper
+@app.get("/cars")
+@require(Permission(RoleNeed("driver")))
+def cars(): return {"count": 1}
+@app.get("/boats")
+def boats():
+    permission = Permission(RoleNeed("sailor"))
+    if not permission.can():
+        raise Unauthorized()
+    return {"count": 1}
+@app.get("/prices")
+def prices(): return {"count": 1}`,
+    ['GET /boats open', 'GET /cars open', 'GET /prices public'],
+  ],
+])('who may call: %s', async (_, name, code, expected) => {
+  const root = mkdtempSync(join(tmpdir(), 'scan-'))
+  writeFileSync(join(root, name), code)
+  const { project } = await scanProject(root, () => {})
+  const found = project.operations.map(({ method, path, security, gaps }) => {
+    const ways = listOf(security).flatMap((one) => Object.keys(recordOf(one)))
+    const who = gaps.includes('auth-unknown') ? 'open' : ways.join(' ') || 'public'
+    return `${method} ${path} ${who}`
+  })
+  expect(found.sort()).toEqual(expected)
+  // Nobody sends what is only read for others.
+  expect(
+    project.operations.flatMap(({ parameters }) => parameters.filter((one) => one.in === 'query')),
+  ).toEqual([])
 })
 
 // Whoever asks in a large program may stand where we don't look.

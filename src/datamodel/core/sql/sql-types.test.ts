@@ -7,7 +7,7 @@ const string = (more: Partial<TypedColumn> = {}): TypedColumn => ({ jsonType: 's
 test.each<[DialectId, TypedColumn, string]>([
   ['mysql', string({ maxLength: 20_000 }), 'TEXT'],
   ['mysql', string({ maxLength: 16_383 }), 'VARCHAR(16383)'],
-  ['mysql', string({ enumValues: ['draft', "it's", 'a\\b'] }), "ENUM('draft', 'it''s', 'a\\\\b')"],
+  ['mysql', string({ enumValues: ['draft', "it's", 'a\\b\\'] }), "ENUM('draft', 'it''s', 'a\\\\b\\\\')"],
   ['mysql', string({ enumValues: ['2024'], format: 'date' }), "ENUM('2024')"],
   ['mysql', string({ enumValues: ['one'], hasMoreValues: true }), 'VARCHAR(255)'],
   ['mysql', string({ format: 'uri', maxLength: 2000 }), 'VARCHAR(2000)'],

@@ -16,6 +16,15 @@ const form = (contract: Contract): Value => {
   return input(contract.bodyAs(isMultipart ? 'multipart/form-data' : formType))
 }
 
+/** The properties that common headers have: `Request.Headers.IfNoneMatch` */
+const headerProperty =
+  /^(?:Accept(?:Charset|Encoding|Language)|CacheControl|Content(?:Disposition|Encoding|Language|Length|Location|Range|Type)|If(?:Match|ModifiedSince|NoneMatch|Range|UnmodifiedSince)|RequestId|UserAgent|XRequestedWith)$/
+
+const headers = ({ header }: Contract): Value => {
+  header.sentAs = (name) => (headerProperty.test(name) ? name.replace(/\B(?=[A-Z])/g, '-') : name)
+  return input(header)
+}
+
 /** `JsonSerializer.Deserialize<Car>(text)` */
 const typed: Native = ({ tracer, args: [from], types: [type] }) => {
   const one = oneOf(from)
@@ -71,7 +80,7 @@ export const wholeRequests: { calls: NonNullable<Knowledge['calls']>; members: R
     ...methodsOf<Property>([request], {
       HttpContext: () => outside('HttpContext'),
       Query: (_, { contract }) => input(contract.query),
-      Headers: (_, { contract }) => input(contract.header),
+      Headers: (_, { contract }) => headers(contract),
       Form: (_, { contract }) => form(contract),
       Body: (_, { contract }) => (hasBody(contract) ? input(contract.bodyAs('application/json')) : unknown),
     }),

@@ -409,6 +409,13 @@ export const spring: Framework = {
     'ResponseEntity.internalServerError': begin('500'),
     'ResponseEntity.status': ({ args }) =>
       eitherOf(allOf(args[0] ?? unknown).map((one) => built(withStatus(statusOf(one))))),
+    // Spring Data REST has these for controllers beside its own.
+    'ControllerUtils.toEmptyResponse': ({ args }) => built(withStatus(statusOf(args[0]))),
+    'ControllerUtils.toResponseEntity': ({ tracer, args }) => {
+      // The type that they are declared with has only links.
+      tracer.contract.gaps.add('response-schema-unknown')
+      return built({ ...withStatus(statusOf(args[0])), value: args[2] ?? unknown })
+    },
     // The package of JHipster does that with what a store has found.
     'ResponseUtil.wrapOrNotFound': found,
     // A value, or 404 without one.

@@ -39,7 +39,7 @@ import { checkedBy, hasBody } from './laravel-checks'
 import { statusesOf } from './laravel-created'
 import { errorCalls } from './laravel-errors'
 import { noteAnswer, noteGuards, notePermission } from './laravel-guards'
-import { buildsOn, keyOf, type Model, routeKeyOf } from './laravel-models'
+import { buildsOn, finders, keyOf, type Model, routeKeyOf } from './laravel-models'
 import { answeredWith, resourceOf } from './laravel-resources'
 import { listOfTexts, mayBeMany, schemaOfRules } from './laravel-rules'
 import { typeAt } from './laravel-tables'
@@ -197,7 +197,11 @@ function fromPath({ tracer, contract, route }: Reading, variable: string, typed:
     // A model stands for what finds it, and there may be none.
     contract.replies.push({ status: '404' })
     const [, column] = new RegExp(`\\{${variable}:(\\w+)`).exec(route.path) ?? []
-    input.schema = keyOf(tracer, meaning, column ?? routeKeyOf(tracer, meaning))
+    const finder = finders(tracer).get(variable.replace('?', ''))
+    if (finder) {
+      tracer.call(finder, [{ is: 'input', input }], finder.scope.module)
+      input.schema ??= texts
+    } else input.schema = keyOf(tracer, meaning, column ?? routeKeyOf(tracer, meaning))
     return tracer.instance(typed!)
   }
   // A model of a package is found by it.

@@ -196,6 +196,9 @@ export function routeKeyOf(tracer: Tracing, model: Model): string | undefined {
   return method && plainTextOf(tracer.call(method, [], method.scope.module))
 }
 
+/** `Route::bind('car', fn ($plate) => Car::withPlate($plate))`: what finds a model that an address names. */
+export const finders = once((): Map<string, Located<'function'>> => new Map())
+
 /** `$order->fill($request->all())` takes the columns that a model lets requests set. */
 export const filling: Native = ({ tracer, self, args }) => {
   const model = classOf(tracer, self)

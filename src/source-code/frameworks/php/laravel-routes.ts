@@ -25,7 +25,7 @@ import { ownNames, without } from './laravel-guards'
 import { page, read, redirect } from './laravel-handlers'
 import { type Action, jsonApiCalls } from './laravel-jsonapi'
 import { middlewareCalls, middlewareIn, unknownGuard } from './laravel-middleware'
-import { buildsOn } from './laravel-models'
+import { buildsOn, finders } from './laravel-models'
 import { packageCalls } from './laravel-packages'
 import { listOfTexts } from './laravel-rules'
 import { fromTrait, signInCalls } from './laravel-sign-in'
@@ -505,6 +505,11 @@ const groupCalls: Record<string, Native> = {
   can: gather(({ guards }) => ({ guards: [...guards, 'can:'] })),
   pattern: ({ tracer, args: [name, rule], self }) => {
     notePattern(tracer, plainTextOf(name), rule)
+    return self
+  },
+  bind: ({ tracer, args: [name, finder], self }) => {
+    const variable = plainTextOf(name)
+    if (variable && finder?.is === 'function') finders(tracer).set(variable, finder)
     return self
   },
   patterns: ({ tracer, args: [all], self }) => {

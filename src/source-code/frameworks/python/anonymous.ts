@@ -18,6 +18,7 @@ import { errorOf, makesError } from '../../sign-in/anonymous/foreign'
 import { judgeHandler, judgeMiddleware } from '../../sign-in/anonymous/judge'
 import { keptFor } from '../../sign-in/anonymous/kept'
 import { endWith, isSignIn, responseWith, statusIn, wordsIn } from '../../sign-in/anonymous/responses'
+import { isOfPermission } from '../../sign-in/anonymous/settings'
 import {
   decided,
   type Given,
@@ -129,7 +130,8 @@ const isAboutOthers = ({ how, way }: Outcomes[number]): boolean =>
   way.missedAfter === undefined &&
   way.looked.length + way.signIns.length === 0 &&
   !way.isShown &&
-  !way.isUnsure
+  !way.isUnsure &&
+  !isOfPermission(way)
 
 const keyOf = (given: Facts): string =>
   [...given].map(([name, fact]) => `${name} ${typeof fact === 'string' ? fact : JSON.stringify(fact)}`).join()

@@ -1,3 +1,4 @@
+import { canonicalJson } from '../../../base/canonical-json'
 import { type JsonObject, recordOf } from '../../../base/record'
 import { documentedView } from '../../libraries/python-spectacular'
 import { formType } from '../../program/contract'
@@ -87,7 +88,10 @@ export function readAction(reading: Reading, view: View, action: string, own?: L
     if (asked) reading.tracer.call(asked, [], view.module)
   }
   contract.isFollowed = true
-  if (/^(?:create|update|partial_update)$/.test(action)) {
+  if (own && !isAlsoUsual && takesParts(reading, schema)) {
+    // What the view writes into them before they are checked isn't sent.
+    contract.gaps.add('body-schema-unknown')
+  } else if (/^(?:create|update|partial_update)$/.test(action)) {
     contract.bodyAs('application/json').schema ??=
       action === 'partial_update' ? schemasOf(reading.tracer).partial(schema) : schema
   }
@@ -98,6 +102,15 @@ export function readAction(reading: Reading, view: View, action: string, own?: L
     contract.reply({ status: '200', schema: paged(reading.tracer, view, { type: 'array', items: schema }) })
   } else contract.reply({ status: action === 'create' ? '201' : '200', schema })
 }
+
+/** `self.get_serializer(data=request.data['lines'], many=True)`: the serializer describes a part of the body. */
+const takesParts = ({ contract }: Reading, schema: JsonObject): boolean =>
+  !contract.body.schema &&
+  !isEmpty(schema) &&
+  [...contract.body.members.values()].some(
+    (part) =>
+      part.schema && canonicalJson(recordOf(part.schema.items ?? part.schema)) === canonicalJson(schema),
+  )
 
 /** A page with a form takes what that asks for; one that deletes something only wants to be asked. */
 export function readForm(reading: Reading, view: View, base: string): void {

@@ -205,6 +205,13 @@ const withBody: Native = ({ self, args }) => {
   return replyOf({ ...data, value, mediaType })
 }
 
+/** What a stream holds is written piece by piece. */
+const streamed: Native = (call) => {
+  const { mediaType = 'application/octet-stream', ...data } = (call.self as Outside).data as Reply
+  const self = outside(begun, { data: { ...data, mediaType } satisfies Reply })
+  return withBody({ ...call, self, args: [] })
+}
+
 export const actix: Framework = {
   style,
   uses: /\b(?:(?:utoipa_)?actix_web|paperclip::actix|apistos)\b/,
@@ -261,6 +268,7 @@ export const actix: Framework = {
           mediaType: 'application/json',
         }),
       body: withBody,
+      streaming: streamed,
       finish: ({ self }) => replyOf((self as Outside).data as Reply),
       ...each('content_type insert_header append_header', headed),
       cookie: ({ self }) => self,

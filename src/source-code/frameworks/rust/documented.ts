@@ -1,4 +1,4 @@
-import type { FunctionCode } from '../../code'
+import { type FunctionCode, named, type Type } from '../../code'
 import { Contract, type SignIn } from '../../program/contract'
 import type { Native, Tracing } from '../../program/natives'
 import { Noted, once } from '../../program/once'
@@ -54,15 +54,22 @@ const schemesOf = once((tracer: Tracing): Map<string, SignIn> => {
   return found
 })
 
-/** How people sign in, as the documentation of a handler says. */
-export function documentedSignIns(tracer: Tracing, { marks }: FunctionCode): SignIn[] {
-  const said = marks
+/** What the documentation of a handler says there: `#[utoipa::path(get, params(Paging))]` */
+const saidIn = ({ marks }: FunctionCode, part: string) =>
+  marks
     .filter(({ name }) => name === 'path')
     .flatMap(({ args }) => args.map(({ value }) => value))
-    .flatMap((one) =>
-      one.is === 'call' && one.to.is === 'name' && one.to.name === 'security' ? one.args : [],
-    )
-  const names = said.map(({ value }) => {
+    .flatMap((one) => (one.is === 'call' && one.to.is === 'name' && one.to.name === part ? one.args : []))
+
+/** The types whose fields are parameters: `params(("id" = i64, Path), Paging)`. Mostly, the query has them. */
+export const documentedParameters = (code: FunctionCode): Type[] =>
+  saidIn(code, 'params').flatMap(({ value }) =>
+    value.is === 'name' ? named(value.name) : value.is === 'type' ? value.type : [],
+  )
+
+/** How people sign in, as the documentation of a handler says. */
+export function documentedSignIns(tracer: Tracing, code: FunctionCode): SignIn[] {
+  const names = saidIn(code, 'security').map(({ value }) => {
     const name = value.is === 'other' ? value.parts[0] : undefined
     return name?.is === 'text' ? name.value : undefined
   })

@@ -1,7 +1,7 @@
 import { isKeyHeader } from '../../frameworks/ways-to-sign-in'
 import type { Guard } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
-import { isForEverybody, isLeftToSettings } from './settings'
+import { isForEverybody, isLeftToSettings, isOfPermission } from './settings'
 import { signInsOf } from './sign-ins'
 import type { Language } from './way'
 import type { Outcome, Outcomes } from './ways'
@@ -60,6 +60,7 @@ export function judgeHandler(tracer: Tracing, language: Language, ways: Outcomes
     !isForWho &&
     !isUntold(ways) &&
     !ways.some(isVain) &&
+    !ways.some(({ status, way }) => status === '401' && isOfPermission(way)) &&
     !kept.some(isTurnedAway) &&
     !(answered.length > 0 && answered.every(readsKey))
   return { does: isPublic ? 'answers' : 'unknown' }

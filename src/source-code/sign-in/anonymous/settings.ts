@@ -38,6 +38,10 @@ const ofVisitors = /visitor|guest|public|private|anonymous|log_?in|\bauth|member
 const ofRoutes =
   /"\w*(?:endpoint|route|path|ur[il]|view|action|handler|controller|operation)s?(?:Is|Name|_name)?"/i
 
+/** `if permission.can(): return view()`: nobody has any before signing in. */
+export const isOfPermission = ({ places }: Way): boolean =>
+  places.some((place) => place && /"\w*permission\w*"/i.test(wordsOf(place)))
+
 /** Where execution paths part. */
 interface Test {
   /** The words in its code. */

@@ -22,12 +22,15 @@ export function signInsOf(
   language: Language,
   outcomes: readonly Outcome[],
   others: readonly Outcome[] = [],
-): Pick<Guard, 'by' | 'or'> {
+): Pick<Guard, 'by' | 'or' | 'unused'> {
   const isOwn = outcomes.some(({ way }) => looksOf(way) !== way.looked)
   const ways = [...new Set([...outcomes, ...(isOwn ? [] : others)].map(({ way }) => way))]
   const found = new Map<string, SignIn>()
   for (const way of ways) {
-    const places = new Map(looksOf(way).map((one) => [`${one.place} ${one.name}`, one]))
+    const looks = looksOf(way)
+    // `if (takesToken && token) …`, where this way takes none
+    const used = looks.filter(({ isUnused }) => !isUnused)
+    const places = new Map((used.length > 0 ? used : looks).map((one) => [`${one.place} ${one.name}`, one]))
     const looked = [...places.values()].flatMap((one) => signInsAt(tracer, language, way, one))
     for (const one of [...way.signIns, ...looked, way.foreign])
       if (one) found.set(JSON.stringify(one.scheme), one)
@@ -44,7 +47,11 @@ export function signInsOf(
     found.size > 0 || isOther
       ? [...found.values()].sort((one, another) => rankOf(one) - rankOf(another))
       : (language.user?.(tracer, lookersOf(ways)) ?? [signInIn(wordsOf(tracer, ways))])
-  return by ? { by, or: or.flatMap((one) => one ?? []) } : {}
+  const unused = ways.flatMap(({ looked }) => looked.filter(({ isUnused }) => isUnused))
+  return {
+    ...(by && { by, or: or.flatMap((one) => one ?? []) }),
+    ...(unused.length > 0 && { unused }),
+  }
 }
 
 /** A guard that asks for a key of its own, and not for a user, isn't content with what others before it have read. */
@@ -83,6 +90,17 @@ const ownScheme = /\bscheme\S*\s*[!=]==?\s*['"](?!bearer|basic)\w|prefix\(\s*['"
 /** `header.startsWith('Basic ')` */
 const quoted = /['"`/^](Basic|Bearer)\b/gi
 
+/** `jwt.Parse(c.GetHeader("Authorization"), key)`: a scheme before the token would be an error. */
+const parsesToken = /\bjwt\.Parse(?:WithClaims)?\(/
+const mayTakeScheme = /bearer|split|fields|trim|\.cut|replace|extract|\[\s*\w*(?:\([^)]*\))?\s*:/i
+
+function takesWhole(tracer: Tracing, { entered }: Way): boolean {
+  const words = Array.from(entered, ([code, scope]) =>
+    sourceOf(tracer, { is: 'function', code, scope }),
+  ).join('\n')
+  return parsesToken.test(words) && !mayTakeScheme.test(words)
+}
+
 /** The scheme that these files speak of. */
 function schemeOf(tracer: Tracing, files: readonly string[]): string | undefined {
   const known = schemes(tracer)
@@ -108,7 +126,7 @@ function signInAt(
   if (place !== 'header' || !(isKeyHeader.test(name) || isSignature.test(name))) return undefined
   if (!/^authorization$/i.test(name)) return signInWithHeader(name)
   const words = wordsOf(tracer, [way])
-  if (ownScheme.test(words)) return signInWithHeader('Authorization')
+  if (ownScheme.test(words) || takesWhole(tracer, way)) return signInWithHeader('Authorization')
   const files = [...new Set([...way.lookers].map(({ scope }) => scope.module.path))]
   const how = scheme.exec(words)?.[0] ?? schemeOf(tracer, files) ?? takesScheme.exec(words)?.[0]
   return how ? signInBy(/basic/i.test(how) ? 'basicAuth' : 'bearerAuth') : signInWithHeader('Authorization')

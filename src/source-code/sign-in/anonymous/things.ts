@@ -83,6 +83,8 @@ export class Names {
   readonly own = new Map<string, Thing>()
   /** Variables that were given what a call has found: `const settings = await store.get('settings')`. */
   readonly found = new Set<string>()
+  /** Credentials that were read into variables: `const { token } = request.query`. */
+  credentials: Map<string, { isUnused?: boolean }> | undefined
 
   constructor(
     readonly around: Names | Scope,
@@ -99,6 +101,8 @@ export class Names {
   }
 
   find(name: string): Thing | undefined {
+    const credential = this.credentials?.get(name)
+    if (credential) credential.isUnused = false
     return this.own.get(name) ?? (this.around instanceof Names ? this.around.find(name) : undefined)
   }
 

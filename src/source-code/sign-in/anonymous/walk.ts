@@ -245,7 +245,14 @@ export class Walk extends Way {
       })
     } else {
       for (const { key, to: inner, value: usual } of to.fields) {
+        const looked = this.looked.length
         const found = this.member(value, key)
+        const credential = this.looked[looked]
+        if (credential && typeof inner === 'string') {
+          credential.isUnused = true
+          names.credentials ??= new Map()
+          names.credentials.set(inner, credential)
+        }
         const isLeftOut = found.is === 'plain' && found.value === undefined
         this.#bind(inner, isLeftOut && usual ? this.evaluate(usual, names) : found, names)
       }

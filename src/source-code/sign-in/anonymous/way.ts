@@ -32,6 +32,8 @@ export type HandsOver = (way: Way, asked: Asked) => Handed
 export interface Looked {
   place: 'header' | 'cookie' | 'query' | 'body' | 'session' | 'user'
   name: string
+  /** It was put into a variable that this path hasn't asked for. */
+  isUnused?: boolean
 }
 
 /** A call of something that the program does not define. */

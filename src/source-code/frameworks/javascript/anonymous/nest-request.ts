@@ -112,7 +112,9 @@ export const nestRequest =
         const { name, parameters } = to.code
         goOn = name === 'canActivate' ? next : undefined
         if (goOn) return [contextOf(way)]
-        if (name === 'use' || parameters.length === 3) return args(to, next)
+        // A function as middleware; `login(@Body() body, @Res() response, @Req() request)` is a handler.
+        const isPlain = parameters.length === 3 && parameters.every(({ marks }) => marks.length === 0)
+        if (name === 'use' || isPlain) return args(to, next)
         return parameters.map((one) => argument(way, one.marks, decorator))
       },
       // `return Boolean(request.user)`: a guard lets a request pass if it returns true.

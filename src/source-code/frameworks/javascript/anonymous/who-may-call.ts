@@ -60,7 +60,8 @@ export function followScript(
 }
 
 /** `request.body.api_key` and `_csrf`, read by middleware, are no part of the described body. */
-function forgetKeys({ body, bodyTypes }: Contract, { does }: Guard): void {
+function forgetKeys({ query, body, bodyTypes }: Contract, { does, unused = [] }: Guard): void {
+  for (const { place, name } of unused) if (place === 'query') query.members.delete(name)
   // Without a sign-in, a token is for something else, such as a new password.
   const isKey = (name: string) =>
     isToken.test(name) || /^_?[cx]srf/i.test(name) || (does === 'asks' && name === 'token')
