@@ -103,7 +103,7 @@ export class Calls {
   #walks = 0
   readonly followed = new Set<FunctionCode>()
   /** Functions that were followed to their end. `#left` has those that were not, while the program starts. */
-  readonly #whole = new Set<FunctionCode>()
+  readonly whole = new Set<FunctionCode>()
   readonly #left = new Map<FunctionCode, Module>()
   readonly #results: Results
   /** Results for requests without a sign-in, kept apart: for these, more tests can be decided. */
@@ -136,7 +136,7 @@ export class Calls {
 
   /** Functions of the program that were never followed to their end, for want of steps. */
   get left(): readonly (readonly [FunctionCode, Module])[] {
-    return [...this.#left].filter(([code]) => !this.#whole.has(code))
+    return [...this.#left].filter(([code]) => !this.whole.has(code))
   }
 
   #cut({ code, scope }: Located<'function'>): void {
@@ -573,7 +573,7 @@ export class Calls {
       // What comes after an early end was not seen: `if (date === '') return null`
       const isNull = (one: Value) => one.is === 'constant' && one.value === null
       if (!typed && frame.returned.every(isNull)) return unknown
-    } else this.#whole.add(code)
+    } else this.whole.add(code)
     // A function without a `return` returns nothing.
     const isSilent = frame.returned.length === 0 && !isOver && code.body.length > 0
     if (frame.returned.length === 0 && code.returns && givesNothing(code.returns)) return constant(null)

@@ -786,7 +786,7 @@ export class Statements {
     }
     if (to.is !== 'member' && to.is !== 'item') return
     // `settings.mail = request.body`: the body will be read from there.
-    if (scope.module.language === 'javascript')
+    if (scope.module.language === 'javascript' && !this.tracer.isStarting)
       for (const whole of wholesIn(value)) whole.isPassedOn ||= whole !== this.tracer.contract.header
     // `(file as Shown).url = …`
     const found = this.tracer.evaluate(to.of.is === 'typed' ? to.of.of : to.of, scope)

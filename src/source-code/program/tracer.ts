@@ -273,7 +273,10 @@ export class Tracer implements Following {
     this.started = module
     this.run(module)
     const main = module.scope.names.get('main') ?? module.scope.names.get('Main')
-    if (main?.is === 'function') this.call(main, [], module)
+    // `main().catch(report)`: scripts call it by themselves.
+    const hasRun =
+      module.language === 'javascript' && main?.is === 'function' && this.#calls.whole.has(main.code)
+    if (main?.is === 'function' && !hasRun) this.call(main, [], module)
     // Packages of Go may have commands among their variables.
     for (const name of [...module.later.keys()]) this.names.find(module, name, 'value')
     for (const type of module.types.values()) {

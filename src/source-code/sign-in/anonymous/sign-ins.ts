@@ -67,7 +67,9 @@ const isSignature = /signature/i
 const rankOf = ({ name }: SignIn): number => (order.includes(name) ? order.indexOf(name) : order.length)
 
 /** The functions that looked for credentials. */
-const lookersOf = (ways: readonly Way[]): Located<'function'>[] => ways.flatMap(({ lookers }) => [...lookers])
+const lookersOf = (ways: readonly Way[]): Located<'function'>[] => [
+  ...new Map(ways.flatMap(({ lookers }) => [...lookers].map((one) => [one.code, one] as const))).values(),
+]
 const wordsOf = (tracer: Tracing, ways: readonly Way[]): string =>
   lookersOf(ways)
     .map((one) => sourceOf(tracer, one))

@@ -156,6 +156,9 @@ function allWays(
 
 const passing = new WeakMap<Tracing, Map<unknown, Map<unknown, boolean>>>()
 
+/** The same of what makes the context for all others, which stands in the chain of each of them, by address. */
+const adapting = new WeakMap<Value, Map<string, boolean>>()
+
 /** Whether a middleware always calls `next`, so that its decisions don't matter. */
 function letsAllPass(tracer: Tracing, chain: Chain, one: Value, at: number): boolean {
   if (one.is !== 'function') return true
@@ -163,10 +166,13 @@ function letsAllPass(tracer: Tracing, chain: Chain, one: Value, at: number): boo
   passing.set(tracer, all)
   const known = all.get(one.code) ?? new Map<unknown, boolean>()
   all.set(one.code, known)
-  const found = known.get(one.scope)
-  if (found !== undefined) return found
   const below = chain.below?.slice(at, at + 1)
-  const { adapter, functions } = chain
+  const { adapter, functions, asked } = chain
+  const there = one === adapter ? (adapting.get(one) ?? new Map<string, boolean>()) : undefined
+  if (there) adapting.set(one, there)
+  const address = `${asked.method} ${asked.path}`
+  const found = known.get(one.scope) ?? there?.get(address)
+  if (found !== undefined) return found
   const isBehind = adapter !== undefined && functions.indexOf(adapter) < at
   const alone: Chain = {
     ...chain,
@@ -185,7 +191,8 @@ function letsAllPass(tracer: Tracing, chain: Chain, one: Value, at: number): boo
     ({ how, isReached }) => how !== 'passed' && isReached,
   )
   const passes = ways.every(({ how, isReached }) => how === 'passed' || !isReached)
-  if (!isOfRoute) known.set(one.scope, passes)
+  if (isOfRoute) there?.set(address, passes)
+  else known.set(one.scope, passes)
   return passes
 }
 
