@@ -29,6 +29,7 @@ async function beginAnew({ page, home }: App, path: string): Promise<void> {
   await page.evaluate(async () => {
     const { documents = [] } = await window.workspaceApi!.listDocuments()
     for (const { id } of documents) await window.workspaceApi!.removeDocument(id)
+    await window.aiModelApi!.disconnect()
   })
   // What the old page still writes as it goes must not be there for the new one.
   const { origin } = new URL(page.url())

@@ -81,6 +81,8 @@ test('a condition changes the plan before it runs, and a question in the meantim
   const model = await startModel()
   onTestFinished(() => model.close())
   await connectModel(page, model, plan(ofPet(remove)), plan(ofPet(remove, { skip: true })))
+  // The page may or may not have asked before there was a model, and offers less without one.
+  await page.reload()
   const documents = await documentStoreOf(page)
   const text = `openapi: 3.1.0
 info: {title: Pets, version: '1'}
@@ -92,7 +94,6 @@ paths:
     get: {summary: Read a pet, responses: {'200': {description: It}}}
     delete: {summary: Remove a pet, responses: {'200': {description: Gone}}}`
   await documents.call('importText', 'pets.yaml', text)
-  await page.locator('.kr-chat-messages ::-p-text(Show more)').click()
   await page.locator('.kr-chat-messages ::-p-text(Plan end-to-end scenario tests)').click()
   await page.waitForSelector('::-p-aria([name="Run scenario"][role="button"])')
 
