@@ -239,11 +239,13 @@ export class Schemas {
     if (!isRecord(whole.properties) || names.length === 0) return schema
     const required = new Set([...askedIn(whole), ...names])
     const { properties, description } = whole
+    const groups = Object.entries(groupsIn(whole)).filter(([name]) => !names.includes(name))
     const own = {
       type: 'object',
       ...(description !== undefined && { description }),
       properties,
       required: Object.keys(properties).filter((name) => required.has(name)),
+      ...withGroups(Object.fromEntries(groups)),
     }
     return typeof schema.$ref === 'string' ? this.named(`${nameOfSchema(schema)}Input`, own) : own
   }

@@ -634,18 +634,21 @@ export const springSecurity: Record<string, Native> = {
     return self
   },
   'spring.way.disable': withoutWay,
-  // A class of the program says for each address who may ask; one that always says something asks everybody.
+  // In place of the rules, a class says for each address who may ask; one that always names a role asks everybody.
   'any.withObjectPostProcessor': (call) => {
-    const sources = call.tracer.program
+    const { program } = call.tracer
+    const sources = program
       .building('java', 'FilterInvocationSecurityMetadataSource')
-      .map(({ path }) => call.tracer.program.excerpt(path, 1, Number.POSITIVE_INFINITY))
-    if (sources.length === 0) return undefined
-    const isSure = sources.every(
+      .filter(({ path }) => goTogether(program, path, call.module.path))
+      .map(({ path }) => program.excerpt(path, 1, Number.POSITIVE_INFINITY))
+    const chain = chainIn(call)
+    if (sources.length === 0 || !chain) return undefined
+    const asks = sources.every(
       (source) =>
+        !/anonymous/i.test(source) &&
         !/\breturn\s+null\b/.test(source.replace(/[\s\S]*?\bgetAttributes\(/, '').split(/\n {4}\}/, 1)[0]!),
     )
-    if (!isSure) chainIn(call)?.rules.push({ paths: [], asks: false, maybe: true })
-    chainIn(call)?.rules.push({ paths: [], asks: true })
+    chain.rules = [{ paths: [], asks, ...(!asks && { maybe: true }) }]
     return call.self
   },
   'any.sessionCreationPolicy': (call) => {

@@ -129,9 +129,9 @@ export class Walk extends Way {
 
   #enter(to: Of<'function'>, args: Given, self?: Thing): Thing {
     if (this.#running.length > deepest) return unknown
-    const code = this.#members.overload(to, to.self ?? self, args.length)
+    const code = this.#members.overload(to, to.self ?? self, args)
     // What stands behind a method of an interface is mostly not known.
-    if (code.body.length === 0 && code.returns && !isNothing(code.returns)) {
+    if (code.body.length === 0 && code.returns && (this.incomplete || !isNothing(code.returns))) {
       const isShown = args.some((one) => this.isRequest(one))
       const only = isShown ? this.language.implemented?.(this, to.self ?? self, code.name) : undefined
       return only ? this.call(only, args) : callForeign(this, undefined, args, self, code.name)
@@ -394,7 +394,13 @@ export class Walk extends Way {
   }
 
   #declared({ value, type }: Extract<Statement, { is: 'let' }>, names: Names): Thing {
-    if (value) return this.evaluate(value, names)
+    if (value) {
+      const found = this.evaluate(value, names)
+      // `int doors = car.getDoors()`, where that is null
+      if (this.module.language === 'java' && type?.is === 'named' && /^[a-z]+$/.test(type.name))
+        this.needs(found)
+      return found
+    }
     const none = plain(undefined)
     return (type && this.language.ofType?.(this, none, type, names.scope)) ?? none
   }
