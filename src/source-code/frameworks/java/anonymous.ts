@@ -259,6 +259,8 @@ export const javaLanguage = (usual: SignIn | undefined): Language => ({
   },
   lacking,
   fails: (one) => one === nothing,
+  gives: (way, { name, fixed, returns }) =>
+    way.incomplete && fixed && returns && tellsFailure.test(name) ? failure() : undefined,
   setting: (_, one) => (one.is === 'call' && isTrial.test(nameOf(one.to)) ? plain(false) : undefined),
   isOf: (one, name) =>
     /^(?:HandlerMethod|(?:\w*HttpServlet|Container)(?:Request|Response))$/.test(name)
@@ -325,7 +327,8 @@ function lacking(way: Way, name: string, args: Given): Thing | undefined {
 /** What services out of sight were given, who may have filled in what it lacks: `cars.save(car)`. */
 export const handedOn = new WeakSet<Thing>()
 
-const tellsFailure = /^(?:fail|error|invalid)|(?:[fF]ail(?:ed|ure)?|Error)$/
+const tellsFailure = /^(?:fail(?:ed|ure)?|error|badRequest|invalid)(?=[A-Z]|$)/
+const failure = () => objectOf({ code: plain(500) })
 const checksToken = /(?:^|\.)(?:parse\w*(?:Claims|Jws|Jwt|Token)|decode\w*|verify\w*|validate\w*)$/
 
 function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefined {
@@ -379,7 +382,7 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
   const isStatic = to !== undefined && /^[A-Z]/.test(path)
   if (!isStatic) for (const one of args) handedOn.add(one)
   // `R.failed("Which car?")`
-  if (way.incomplete && isStatic && tellsFailure.test(name)) return objectOf({ success: plain(false) })
+  if (way.incomplete && isStatic && tellsFailure.test(name)) return failure()
   if (!isStatic || args.length === 0) return undefined
   if (isSomeText(first) && /^(?:is|has)/.test(name)) return unknown
   switch (name) {
@@ -388,6 +391,18 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
     case 'isNull':
     case 'isNullOrEmpty':
       return not(way, first)
+    case 'isAnyEmpty':
+    case 'isAnyBlank':
+    case 'isContainEmpty':
+    case 'hasEmpty':
+    case 'hasBlank':
+    case 'hasNull':
+      return args.some(isMissing) ? decided(true) : unknown
+    case 'isNoneEmpty':
+    case 'isNoneBlank':
+    case 'isAllNotEmpty':
+    case 'isAllNotBlank':
+      return args.some(isMissing) ? decided(false) : unknown
     case 'isNotEmpty':
     case 'isNotBlank':
     case 'isNotNull':

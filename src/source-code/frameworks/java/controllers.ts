@@ -139,7 +139,8 @@ export function readMethod(
   const usual = dialect.status(reading, code, marks)
   const status = isLater && usual === '204' ? '200' : usual
   const isUsual = !marks.find(code, 'ResponseStatus')
-  const mediaType = dialect.produces(code, type, marks)
+  const isOfEvents = typeName(code.returns) === 'SseEmitter'
+  const mediaType = dialect.produces(code, type, marks) ?? (isOfEvents ? 'text/event-stream' : undefined)
   const typed = code.returns && !isLater && { type: code.returns, module, bound: method.bound }
   const said = typed && saysMore(tracer, { ...typed, type: answered(typed.type) }) ? typed : undefined
   const isText = said !== undefined && isString(answered(said.type))
@@ -203,8 +204,11 @@ function describeMap(
   const { body } = contract
   const at = args.findIndex((one) => one.is === 'input' && one.input === body)
   const type = code.parameters[at]?.type
-  if (typeName(type) !== 'Map' || !type || body.members.size > 0 || body.typed) return
+  if (typeName(type) !== 'Map' || !type || body.typed) return
   const held = type.is === 'named' ? type.of[1] : undefined
+  if (held && !isVague(held))
+    for (const one of body.members.values()) one.typed ??= { type: held, module: scope.module, bound }
+  if (body.members.size > 0) return
   // Code that wasn't followed may look for names.
   const mayAsk = contract.isUnfinished || body.isPassedOn
   if (held && (!isVague(held) || !mayAsk)) body.typed = { type, module: scope.module, bound }

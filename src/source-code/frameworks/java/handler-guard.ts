@@ -15,6 +15,7 @@ import {
   plain,
   something,
   type Thing,
+  textIn,
   unknown,
 } from '../../sign-in/anonymous/things'
 import type { Handed, Way } from '../../sign-in/anonymous/way'
@@ -68,6 +69,7 @@ function sentAs(way: Way, { name, type, marks }: Parameter, { module, body }: Se
     .find((one) => one.value.is === 'text' && (!one.name || /^(?:value|name)$/.test(one.name)))
   const called = said?.value.is === 'text' ? said.value.value : name
   if (type?.is !== 'named') return way.read('query', called)
+  if (/^(?:\w*Map|JSONObject|JsonObject|JsonNode|ObjectNode)$/.test(type.name)) return mapOf(way)
   if (/Request$|Response$|Model$/.test(type.name)) return undefined
   const read = way.read('query', called)
   return isNeverNull.test(type.name) ? read : orNothing(read)
@@ -99,6 +101,20 @@ function beanOf(way: Way, { code, module }: Meaning & { is: 'defined' }, isBody:
   })
   bean.type = { is: 'type', code, module, statics: new Map() }
   return bean
+}
+
+/** `params.get("name")`, of a body or a query that may hold anything */
+function mapOf(way: Way): Thing {
+  const read = (name: Thing = unknown) => way.read('body', textIn(name))
+  const get = native(([name]) => orNothing(read(name)))
+  return objectOf(
+    {
+      containsKey: native(([name]) => (isMissing(read(name)) ? decided(false) : unknown)),
+      getOrDefault: native(([name, usual = unknown]) => (isMissing(read(name)) ? usual : unknown)),
+      '...': unknown,
+    },
+    (name) => (/^get(?!Class|OrDefault)/.test(name) ? get : undefined),
+  )
 }
 
 function sentIn(way: Way, { name, type }: Field, fields: readonly Field[] | undefined): Thing {
@@ -137,6 +153,7 @@ function argumentsFor(
   return handler.code.parameters.map((parameter, index) => {
     const isUser =
       isOfUser.test(typeName(parameter)) || parameter.marks.some((one) => marksUser.test(one.name))
+    if (isUser && way.incomplete) return something
     if (isUser) {
       way.look('user', '')
       return typeName(parameter) === 'SecurityContext' ? given[index]! : nothing
@@ -194,8 +211,10 @@ function guardIn(reading: Reading, handler: Located<'function'>): Guard {
   const looks = ways.some(looksAt)
   if (looks) {
     const guard = judgeHandler(tracer, language, ways)
-    // Without a user, other errors may have other causes.
-    const isRefused = ways.every(({ status }) => /^40[13]$/.test(status ?? ''))
+    // Without a user, other errors may have other causes, unless nothing was decided since: `user.getName()`.
+    const isRefused = ways.every(
+      ({ how, status, way }) => /^40[13]$/.test(status ?? '') || (how === 'refused' && way.isForWho),
+    )
     return guard.does === 'asks' && isRefused ? guard : { does: 'unknown' }
   }
   // Its words speak of users, but none of them is the one who asks.

@@ -55,6 +55,8 @@ interface Chain {
   usual?: SignIn
   /** All its rules are known: whatever none of them names is open. */
   isWhole?: boolean
+  /** The header that requests need which change something, and those that don't. */
+  forgery?: { header?: string; spared: Rule[] }
 }
 
 const chainsOf = once(({ program }: Tracing): Chain[] =>
@@ -132,7 +134,9 @@ function signInAbove(tracer: Tracing, type: TypeCode, module: Module): SignIn | 
   if (!type.bases.some((base) => base.is === 'named' && readsTokens.test(base.name))) return undefined
   const [, own] = /\bnew\s+(\w+Extractor)\(/.exec(sourceOf(tracer, module, type)) ?? []
   const [extractor] = own ? tracer.program.defining('java', own) : []
-  return extractor ? credentialsIn(sourceWithNames(tracer, extractor)) : signInBy('bearerAuth')
+  return extractor
+    ? credentialsIn(tracer, extractor.path, sourceWithNames(tracer, extractor))
+    : signInBy('bearerAuth')
 }
 const readsTokens = /^(?:KeycloakWebSecurity|ResourceServer)Configurer(?:Adapter)?$/
 
@@ -270,6 +274,14 @@ function noteRules(reading: Reading): void {
   const general = chains.filter(({ scope }) => !scope)
   const hidden = chains.filter(({ scope }) => scope?.length === 0)
   const asked = [chosen, general, hidden].find((some) => some.length > 0) ?? []
+  for (const { forgery, ways } of asked) {
+    if (!forgery?.header || /^(?:GET|HEAD|OPTIONS)$/.test(contract.method) || forgery.spared.some(isMeant))
+      continue
+    const input = contract.header.get(forgery.header)
+    input.schema = { type: 'string' }
+    // A browser can't send tokens for others.
+    input.required = !ways.some(({ name }) => name === 'bearerAuth')
+  }
   const found = asked.map(({ rules }) => untilSure(rules.filter(isMeant)))
   if (found.some(areTorn) && !isRefused && !contract.isOpen) {
     const [by, ...or] = inAll(asked.map(({ ways }) => ways))
@@ -583,7 +595,7 @@ function readBy(tracer: Tracing, filter: Value | undefined): SignIn | undefined 
   const source = sourceWithNames(tracer, meaning.module)
   // One that spares some addresses says nothing of how people sign in at the others.
   if (source.includes('shouldNotFilter(')) return undefined
-  const way = credentialsIn(source)
+  const way = credentialsIn(tracer, meaning.module.path, source)
   // Another class may note who it is; other headers than this may say anything.
   const isBearer = way?.name === 'bearerAuth' && /"Bearer\b/.test(source) && source.includes('getHeader(')
   return isBearer || source.includes('.setAuthentication(') ? way : undefined
@@ -651,6 +663,22 @@ export const springSecurity: Record<string, Native> = {
     chain.rules = [{ paths: [], asks, ...(!asks && { maybe: true }) }]
     return call.self
   },
+  // `csrf.csrfTokenRepository(CookieCsrfTokenRepository.withHttpOnlyFalse())`
+  'any.csrfTokenRepository': (call) => {
+    const chain = chainIn(call)
+    if (chain && /\bCookie\w*CsrfTokenRepository\b/.test(pathOf(call.args[0])))
+      chain.forgery = { spared: [], ...chain.forgery, header: 'X-XSRF-TOKEN' }
+    return call.self
+  },
+  ...each('any.ignoringRequestMatchers any.ignoringAntMatchers', (call: Call) => {
+    const chain = chainIn(call)
+    if (chain)
+      chain.forgery = {
+        ...chain.forgery,
+        spared: [...(chain.forgery?.spared ?? []), ...rulesIn(match(call))],
+      }
+    return call.self
+  }),
   'any.sessionCreationPolicy': (call) => {
     const chain = chainIn(call)
     if (chain && /\bSTATELESS$/.test(pathOf(call.args[0]))) chain.isStateless = true
@@ -687,7 +715,7 @@ export const springSecurity: Record<string, Native> = {
     // Settings may ask for a second factor.
     if (!tracer.isCertain) return self
     const isBearer = /jwt|bearer/i.test(tracer.program.excerpt(module.path, line, line))
-    const way = isBearer ? signInBy('bearerAuth') : readBy(tracer, args[0])
+    const way = readBy(tracer, args[0]) ?? (isBearer ? signInBy('bearerAuth') : undefined)
     return way ? signIn(way)({ ...call, args: [] }) : self
   }),
 }

@@ -114,7 +114,7 @@ export class Walk extends Way {
       return (returns && this.language.ofType?.(this, unknown, returns, to.names.scope)) ?? unknown
     }
     if (to.is === 'function' && givesWhetherSignedIn(to.code)) return this.look('user', to.code.name)
-    if (to.is === 'function') return this.#enter(to, args, self)
+    if (to.is === 'function') return this.language.gives?.(this, to.code) ?? this.#enter(to, args, self)
     const value = to.is === 'started' ? to.value : undefined
     const method = callable[this.module.language]
     if (method && value?.is === 'type') return this.make(to, args)
@@ -210,6 +210,10 @@ export class Walk extends Way {
     for (const { name, value, fixed } of type.code.fields)
       if (!fixed) made.members.set(name, value ? this.evaluate(value, names) : plain(undefined))
     if (maker) this.#enter({ is: 'function', code: maker, names, self: made }, args)
+    // `@AllArgsConstructor`, or a record
+    const own = type.code.fields.filter(({ fixed }) => !fixed)
+    if (!maker && args.length === own.length)
+      for (const [at, { name }] of own.entries()) made.members.set(name, args[at]!)
   }
 
   /** `super(…)`, `super.list(…)` */
