@@ -1043,7 +1043,14 @@ const checkedBy = (one: Expression): Expression | undefined =>
       one.to.of.is === 'name' &&
       /^(?:validator|Number)$/.test(one.to.of.name)))
     ? one.args[0]?.value
-    : undefined
+    : typeTested(one, /^(?!undefined$)/)
+
+/** `typeof age === 'number'`, if the type is one of these */
+function typeTested(one: Expression, types: RegExp): Expression | undefined {
+  if (one.is !== 'call' || one.to.is !== 'name' || one.to.name !== 'typeof') return undefined
+  const [asked, type] = one.args
+  return type?.value.is === 'text' && types.test(type.value.value) ? asked?.value : undefined
+}
 
 /** `!isFilled(name)`, `isBlank(name)`: a function of the program itself says what holds for something that is missing. */
 function judgedMissing(test: Expression, evaluate: (one: Expression) => Value): Expression | undefined {
@@ -1064,18 +1071,12 @@ function inputsMissedIn(test: Expression, evaluate: (one: Expression) => Value):
   if (part) return partIn(part)
   const lacking = lackedIn(test) ?? judgedMissing(test, evaluate)
   if (lacking) return partIn(oneOf(evaluate(lacking)))
-  const isTypeAsked = test.is === 'same' && test.not && test.left.is === 'call' && test.left.to.is === 'name'
   const asked =
     test.is === 'not'
       ? (isAmongTexts(test.of) ?? checkedBy(test.of) ?? test.of)
       : test.is === 'same' && !test.not && test.right.is === 'constant' && test.right.value === null
         ? test.left
-        : isTypeAsked &&
-            test.left.is === 'call' &&
-            test.left.to.is === 'name' &&
-            test.left.to.name === 'typeof'
-          ? test.left.args[0]?.value
-          : undefined
+        : typeTested(test, /^undefined$/)
   const value = asked && /^(?:name|member)$/.test(asked.is) ? oneOf(evaluate(asked)) : undefined
   return partIn(value)
 }
