@@ -505,6 +505,7 @@ export class Expressions {
 
   /** One of several values, of which one may be null. */
   #chosen(one: Extract<Expression, { is: 'choice' }>, scope: Scope): Value {
+    if (takesFirst(one)) return this.evaluate(one.of[1]!, scope)
     const holds = one.when && this.tracer.holds(one.when, scope)
     if (holds !== undefined) return this.evaluate(one.of[holds ? 0 : 1]!, scope)
     const asked = one.when && this.evaluate(one.when, scope)
@@ -1007,4 +1008,17 @@ function ifThere(
     value.is === 'shaped' ? listOf(value.schema.type).includes('null') : isNothing(value)
   if (!isIfThere || !isKnown(found) || !allOf(of).some(mayLack) || allOf(found).some(isNothing)) return found
   return { is: 'either', of: [...allOf(found), constant(null)] }
+}
+
+/** `Array.isArray(id) ? id[0] : id`: one is enough. */
+function takesFirst({ when, of: [first, other] }: Extract<Expression, { is: 'choice' }>): boolean {
+  const asks = when?.is === 'call' && when.to.is === 'member' && when.to.name === 'isArray'
+  return (
+    asks &&
+    first?.is === 'item' &&
+    first.of.is === 'name' &&
+    first.at.is === 'constant' &&
+    other?.is === 'name' &&
+    first.of.name === other.name
+  )
 }

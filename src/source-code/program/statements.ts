@@ -48,6 +48,7 @@ import {
   plainTextOf,
   Scope,
   sizeOf,
+  type Typed,
   text,
   textOf,
   typedIn,
@@ -311,6 +312,12 @@ export class Statements {
     return partedBy(test, own, (one, at) => this.tracer.evaluate(one, at))
   }
 
+  /** Whether an object may have members of any names: it has no type, or one such as `Record<string, User>`. */
+  #isMap(typed: Typed | undefined): boolean {
+    const meaning = typed && this.tracer.meanings.of(typed)
+    return !meaning || (meaning.is === 'form' && meaning.type.is === 'map')
+  }
+
   /** `if order.Name == "" { w.WriteHeader(400); return }` */
   #need({ of, name }: Extract<Expression, { is: 'member' }>, scope: Scope): void {
     const owner = oneOf(this.tracer.evaluate(of, scope))
@@ -487,7 +494,10 @@ export class Statements {
         if (doubt > 0) this.#way = new OwnWay()
         this.#ownDoubts += doubt
         this.catching += doubt
+        // `const { error } = request.query; try { … } catch (error) { … }`: two things of one name.
+        if (one.catches && scope.find(one.catches)) inner.names.set(one.catches, unknown)
         const isOver = this.execute(one.body, inner, frame)
+        if (one.catches) inner.names.delete(one.catches)
         this.catching -= doubt
         this.#ownDoubts -= doubt
         this.#way = around
@@ -873,7 +883,7 @@ export class Statements {
       if (name === undefined && whole)
         owner.like = [...(owner.like ?? []), { is: 'input', input: whole.copied() }]
       // `by_owner[car.owner_id] = car`
-      else if (name === undefined && isMapped && owner.members.size === 0 && !owner.type)
+      else if (name === undefined && isMapped && owner.members.size === 0 && this.#isMap(owner.type))
         owner.each = eitherOf([value, owner.each])
       else if (name === undefined) owner.open = true
       else if (isChange && !isOwn) owner.members.set(name, this.#changedIn(owner, name, value, scope))

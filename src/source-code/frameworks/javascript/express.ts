@@ -69,10 +69,14 @@ const pathsOf = (value: Value | undefined): string[] =>
 /** `app.post('*', limit)` looks at what others answer. */
 const isEvery = (path: string) => /^\/?\*\w*$/.test(path)
 
+/** `app.post('/*', express.json())` */
+const readsBodies = /^(?:express|body-parser)(?:\.default)?\.(?:json|urlencoded|raw|text)\(\)$/
+
 /** `app.all('/admin/*', signedIn)`: a handler that always calls `next` is a guard, and no route. */
 function isGuard(tracer: Tracing, handlers: readonly Value[]): boolean {
   const one = oneOf(handlersIn(handlers).at(-1))
-  if (one.is !== 'function') return one.is === 'outside' && one.path === 'sign-in'
+  if (one.is !== 'function')
+    return one.is === 'outside' && (one.path === 'sign-in' || readsBodies.test(one.path))
   const next = one.code.parameters[2]?.name
   return next !== undefined && sourceOf(tracer, one).includes(`${next}()`)
 }
