@@ -1013,12 +1013,7 @@ function ifThere(
 /** `Array.isArray(id) ? id[0] : id`: one is enough. */
 function takesFirst({ when, of: [first, other] }: Extract<Expression, { is: 'choice' }>): boolean {
   const asks = when?.is === 'call' && when.to.is === 'member' && when.to.name === 'isArray'
-  return (
-    asks &&
-    first?.is === 'item' &&
-    first.of.is === 'name' &&
-    first.at.is === 'constant' &&
-    other?.is === 'name' &&
-    first.of.name === other.name
-  )
+  const isFirst =
+    asks && first?.is === 'item' && first.at.is === 'constant' && /^(?:name|member)$/.test(first.of.is)
+  return isFirst && JSON.stringify(first.of) === JSON.stringify(other)
 }
