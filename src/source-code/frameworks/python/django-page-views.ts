@@ -1,7 +1,7 @@
 import { type JsonObject, recordOf } from '../../../base/record'
 import { formType } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
-import { itemsOf, type Located, oneOf, plainTextOf, type Value } from '../../program/values'
+import { type Located, oneOf, plainTextOf, type Value } from '../../program/values'
 import { integer, string } from '../../types/basics'
 import { schemasOf } from '../../types/schemas'
 import type { Reading } from '../routes'
