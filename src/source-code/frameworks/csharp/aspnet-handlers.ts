@@ -3,7 +3,7 @@ import { type FunctionCode, type Parameter, returnedIn, type Type, type TypeCode
 import { givesNothing } from '../../program/calls'
 import { type Contract, formType, type Reply } from '../../program/contract'
 import type { Call, Native, Tracing } from '../../program/natives'
-import { Noted, once } from '../../program/once'
+import { Noted } from '../../program/once'
 import { isVague } from '../../program/vague'
 import {
   allOf,
