@@ -105,6 +105,7 @@ test('a save that fails says so until one works; what was typed meanwhile can st
   await act(async () => written(file('second')))
   await waitFor(() => expect(screen.queryByText('The disk is full.')).toBeNull())
   expect(documentOf('pets')).toMatchObject({ value: 'title: Horses', dirty: true, hash: 'second' })
+  expect(screen.queryByText('Saved pets.yaml')).toBeNull()
 
   saveDocument.mockResolvedValueOnce(file('third'))
   await press('Save')
@@ -337,6 +338,8 @@ test('the panel below opens for the document that was meant, and shows what is p
   ] as const) {
     await press(button)
     expect(panel()[0]).toBe(shown)
+    const { flexGrow } = document.querySelector<HTMLElement>('[data-id="terminal"]')!.style
+    expect(Number(flexGrow) > 5, 'room to read it').toBe(shown !== 'closed')
   }
 })
 
