@@ -265,6 +265,15 @@ test('a request that is handed on says nothing of its secrets, unless its user w
   await user.click(dialog.getByRole('combobox', { name: 'Language' }))
   await user.click(await screen.findByRole('option', { name: 'Python' }))
   expect(await copied()).toMatch(/^import .*k-7Q2xv9Lm/ms)
+  await user.click(dialog.getByRole('combobox', { name: 'HTTP client' }))
+  await user.click(await screen.findByRole('option', { name: /requests/i }))
+  expect(await copied()).toMatch(/^import requests/m)
+  const files = vi.spyOn(HTMLAnchorElement.prototype, 'click').mockReturnValue()
+  vi.spyOn(URL, 'createObjectURL').mockReturnValue('blob:1')
+  await user.click(dialog.getByRole('button', { name: 'Download' }))
+  expect(files.mock.contexts.map(({ download }) => download)).toEqual([
+    expect.stringMatching(/pets-client\.py$/),
+  ])
 })
 
 test('of a request, the document learns what its user has ticked', async () => {
