@@ -55,12 +55,13 @@ const texts = {
   'c.ts': "import './b'\n",
   'd.ts': 'd\n',
 }
-const snapshot = snapshotOf(texts, {
+const symbols = {
   'a.ts': entry(),
   'b.ts': entry({ imports: ['./a'] }),
   'c.ts': entry({ imports: ['./b'] }),
   'd.ts': entry(),
-})
+}
+const snapshot = snapshotOf(texts, symbols)
 
 async function open(changes: FileChange[] = [change('a.ts', '', texts['a.ts'])], files = snapshot) {
   const answer = { success: true, snapshot: files, changes, revisions: [] }
@@ -122,6 +123,15 @@ test('what depends on a change is reviewed with it, each state of a file once', 
   const { files } = useReviewProgressStore.getState()
   expect(files['a.ts']!.findings).toMatchObject([{ title: 'T', line: 2, side: 'new' }])
   expect(files['b.ts']).toMatchObject({ status: 'done', findings: [] })
+
+  // Another text of a file is another matter, and the others are still known.
+  const text = 'export const a = 2\n'
+  const later = snapshotOf({ ...texts, 'a.ts': text }, symbols)
+  later.files[0]!.hash = 'another'
+  await open([change('a.ts', texts['a.ts'], text)], later)
+  await state().review()
+  expect(asked.slice(4).map(({ requiredOutput }) => requiredOutput.path)).toEqual(['a.ts'])
+  expect([state().progress, state().findings]).toEqual([3, []])
 })
 
 test('a long file is reviewed in pieces, with the numbers of its own lines', async () => {

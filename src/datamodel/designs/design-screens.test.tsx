@@ -1,7 +1,8 @@
 // @vitest-environment jsdom
-import { act, cleanup, render, screen, waitFor } from '@testing-library/react'
+import { act, cleanup, render, renderHook, screen, waitFor } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { useAiBackend } from '../../ai/ai-backend'
 import { documentRecords } from '../../documents/records/document-records'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { i18nReady } from '../../platform/texts-ready'
@@ -11,6 +12,7 @@ import { DesignDialog } from './design-dialog'
 import { runDesign, useDesignRuns } from './design-runs'
 import { useDataModelDesignsStore } from './designs-store'
 import { manualDesign } from './draft'
+import { useAutomaticDesign } from './use-automatic-design'
 
 interface Asked extends Pick<DesignRequest, 'signal' | 'currentDesign' | 'instructions'> {
   answer(design: DatabaseDesign): void
@@ -69,6 +71,36 @@ test('an edit of the document ends a design under way, which then says nothing a
   asked[2]!.answer(named('cats'))
   await third
   expect([saved(), ...state()]).toEqual(['cats', undefined, ''])
+})
+
+test('a design follows its document by itself once that rests, and asks for nothing that it has', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  useAiBackend.setState({ backend: { kind: 'service' } })
+  const { save, setAutomatic } = useDataModelDesignsStore.getState()
+  save('shop:mysql', named('pets'), useDocumentStore.getState().documents[0]!.value)
+  setAutomatic('shop:mysql', true)
+  renderHook(() => {
+    const design = useDataModelDesignsStore(({ designs }) => designs['shop:mysql'])
+    useAutomaticDesign('shop', 'mysql', design)
+  })
+  const askedAfter = async (seconds: number) => {
+    await act(() => vi.advanceTimersByTimeAsync(seconds * 1000))
+    return asked.length
+  }
+  const edit = (name: string) =>
+    act(() => useDocumentStore.getState().update('shop', `openapi: 3.1.0\npaths: {/${name}: {get: {}}}\n`))
+  expect(await askedAfter(20), 'made for this text').toBe(0)
+  edit('cats')
+  expect(await askedAfter(5)).toBe(0)
+  edit('dogs')
+  expect(await askedAfter(5), 'still being written').toBe(0)
+  expect(await askedAfter(5)).toBe(1)
+  await act(async () => asked[0]!.fail(new Error('Too busy.')))
+  expect(await askedAfter(60), 'the same text again').toBe(1)
+  act(() => setAutomatic('shop:mysql', false))
+  edit('birds')
+  expect(await askedAfter(60), 'switched off').toBe(1)
 })
 
 const user = userEvent.setup()

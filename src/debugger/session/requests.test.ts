@@ -15,6 +15,7 @@ import { serveLiveProtocols } from '../../host/sessions/serve-live-protocols'
 import { serveSettings } from '../../host/settings/serve-settings'
 import { hostForTests } from '../../host/test/host-for-tests'
 import type { Operation } from '../../openapi/document'
+import { secretsOfPage } from '../../platform/secrets-of-page'
 import { withBodyFile, withBodyType } from '../../request/model/body-formats'
 import { openDebugSession } from './open-debug-session'
 import { connectPage } from './test/connect-page'
@@ -119,17 +120,26 @@ test('a body of every kind is the same after a look at the others and a restart,
   ])
 })
 
-test('an event stream that answers a plain request keeps the names of its events', async () => {
+test('an event stream that answers a plain request keeps the names of its events, and its tokens are known as secrets', async () => {
+  const token = 'q61xK9zzPq7LmT2vB8'
+  const events = [
+    'event: price\ndata: 5',
+    `event: session\ndata: {"access_token": "${token}"}`,
+    'data: [DONE]',
+    '',
+  ]
   const url = await serve((_, response) => {
-    response.setHeader('content-type', 'text/event-stream').end('event: price\ndata: 5\n\ndata: [DONE]\n\n')
+    response.setHeader('content-type', 'text/event-stream').end(events.join('\n\n'))
   })
   const { start, state, messages } = open({})
   state().setUrl(url)
   await start()
   await expect.poll(messages).toEqual([
     ['in', 'price', '5'],
+    ['in', 'session', `{"access_token": "${token}"}`],
     ['in', 'done', '[DONE]'],
   ])
+  expect([...(await secretsOfPage())]).toContain(token)
 })
 
 test('a long stream tells how much it was, and that its time was up', async () => {
@@ -169,12 +179,25 @@ test('a gRPC call shows what both sides said', async () => {
   const { setAuth, setUrl } = session.state()
   for (const change of [
     () => setAuth({ type: 'bearer', token: 'another' }),
+    () => setAuth({ type: 'bearer', token: 'a third' }),
     () => setUrl('http://a.test:1'),
   ]) {
     await session.discover()
     expect(session.state().discovery).not.toBeNull()
     change()
     expect(session.state().discovery).toBeNull()
+  }
+})
+
+test('who asks a server again hears what it offers now', async () => {
+  let turn = 0
+  const endpoint = await serve((_, response) => {
+    response.end(JSON.stringify({ data: { __schema: { turn: ++turn } } }))
+  })
+  const { discover, state } = open({ 'x-graphql': { endpoint } })
+  for (const wanted of [1, 2]) {
+    await discover()
+    expect(state().discovery?.introspection?.raw).toEqual({ turn: wanted })
   }
 })
 

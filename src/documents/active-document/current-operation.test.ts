@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { expect, test } from 'vitest'
 import { useDocumentStore } from '../use-document-store'
-import { currentOperation, lookAt } from './current-operation'
+import { askedTest, currentOperation, lookAt, openInTest } from './current-operation'
 
 test('what somebody looks at belongs to the document in front', () => {
   const show = (activeId: string) => useDocumentStore.setState({ activeId })
@@ -15,4 +15,15 @@ test('what somebody looks at belongs to the document in front', () => {
   expect(currentOperation()).toEqual(pets)
   lookAt(undefined)
   expect(currentOperation()).toBeUndefined()
+})
+
+test('how a request was asked for counts once, and for its own operation', () => {
+  const [pets, shops] = ['/pets', '/shops'].map((path) => ({ path, method: 'get' }))
+  openInTest(pets!, true)
+  expect(askedTest(shops!)).toBeUndefined()
+  expect(askedTest(pets!)).toEqual({ place: pets, inEnvironment: true })
+  expect(askedTest(pets!), 'opened again').toBeUndefined()
+  openInTest(pets!, true)
+  openInTest(shops!)
+  expect([askedTest(pets!), askedTest(shops!)]).toEqual([undefined, { place: shops, inEnvironment: false }])
 })

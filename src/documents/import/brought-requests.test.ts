@@ -31,8 +31,14 @@ servers: [{url: '{api}', variables: {api: {default: 'http://localhost'}}}]
 paths: {}
 `
   const id = addEnvironment({ name: 'Live', url: '' })
-  const variable = { id: 'api', name: 'api', value: 'https://live.test', scope: 'environment' } as const
-  useVariablesStore.setState({ variables: [{ ...variable, serverId: id, enabled: true }] })
+  const variable = { id: 'api', name: 'api', scope: 'environment', enabled: true, serverId: id } as const
+  useVariablesStore.setState({
+    variables: [
+      { ...variable, value: 'https://live.test' },
+      { ...variable, value: 'https://staging.test', serverId: addEnvironment({ name: 'Staging' }) },
+      { ...variable, value: 'https://old.test', enabled: false },
+    ],
+  })
   const named = (path: string | null) => {
     const shop = { id: 'shop', name: 'Shop', value, path, hash: null, dirty: false, closed: false }
     useDocumentStore.setState({ documents: [shop], activeId: 'shop' })

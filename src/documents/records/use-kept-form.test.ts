@@ -1,7 +1,9 @@
 // @vitest-environment jsdom
-import { act, renderHook } from '@testing-library/react'
-import { expect, test } from 'vitest'
+import { act, renderHook, waitFor } from '@testing-library/react'
+import { expect, test, vi } from 'vitest'
+import { useDocumentStore } from '../use-document-store'
 import { documentRecords } from './document-records'
+import { useFilledRecords } from './use-filled-records'
 import { useKeptForm } from './use-kept-form'
 
 test('a form begins with what was filled in before, unless that was about something else', async () => {
@@ -27,4 +29,19 @@ test('a form begins with what was filled in before, unless that was about someth
   expect(changed.result.current).toMatchObject({ value: { count: 8 }, older: undefined })
   changed.result.current.forget()
   expect(open('users with an email').result.current.value).toEqual({ count: 1 })
+})
+
+test('only what was read has nothing, whatever became of another document; one that can not be read is told', async () => {
+  const { result, rerender } = renderHook(({ id }) => useFilledRecords(id), { initialProps: { id: 'bank' } })
+  const seen = [result.current]
+  for (const id of ['zoo', 'locked']) {
+    await waitFor(() => expect(result.current).toBe(true))
+    if (id === 'locked') vi.spyOn(documentRecords, 'fill').mockRejectedValueOnce(new Error('No access'))
+    rerender({ id })
+    seen.push(result.current)
+  }
+  expect(seen).toEqual([false, false, false])
+  await waitFor(() =>
+    expect([result.current, useDocumentStore.getState().error]).toEqual([true, 'No access']),
+  )
 })

@@ -422,18 +422,18 @@ test('documents keep their ids, order and choice from run to run', async () => {
 test('the first save asks for a file, and never takes one that is open', async () => {
   const { ask, open, answerOfUser, home } = start()
   const { path: taken } = await open('taken.yaml', 'taken')
-  const { document } = await ask('workspace:create-document', { title: 'Pets / Shop' })
+  const { document } = await ask('workspace:create-document', { title: 'Pets / Shop: 2' })
   expect(document).toMatchObject({
     path: null,
     hash: null,
-    value: expect.stringContaining('title: Pets / Shop'),
+    value: expect.stringContaining('Pets / Shop: 2'),
   })
   const save = () =>
-    ask('workspace:save-document', { id: document!.id, value: 'mine', hash: null, name: 'Pets / Shop' })
+    ask('workspace:save-document', { id: document!.id, value: 'mine', hash: null, name: 'Pets / Shop: 2' })
 
   answerOfUser.mockResolvedValueOnce(null)
   expect(await save()).toEqual({ success: true, canceled: true })
-  expect(answerOfUser.mock.calls[0]![1]).toMatchObject({ name: 'Pets - Shop.yaml', folder: home })
+  expect(answerOfUser.mock.calls[0]![1]).toMatchObject({ name: 'Pets - Shop- 2.yaml', folder: home })
   answerOfUser.mockResolvedValueOnce([taken])
   expect(await save()).toMatchObject({ success: false, code: 'document_already_open' })
   expect(await readFile(taken, 'utf8')).toBe('taken')
@@ -467,8 +467,9 @@ test('an imported document has a name, a place in the list once it is saved, and
 test('a document that was removed can be taken back: with its records, its place, and an ear for its file', async () => {
   const { ask, open, changes } = start()
   const [a, b] = [await open('a.yaml', 'a'), await open('b.yaml', 'b')]
-  const records = async () => (await ask('records:read', { kinds: ['text'], document: b.id })).records!
-  await ask('workspace:store-text', { id: b.id, hash: b.hash! })
+  const records = async ({ id } = b) =>
+    (await ask('records:read', { kinds: ['text'], document: id })).records!
+  for (const { id, hash } of [a, b]) await ask('workspace:store-text', { id, hash: hash! })
   const listed = async () => {
     const { documents, activeId } = await ask('workspace:list-documents', { lazy: true })
     return [documents!.map(({ id }) => id), activeId]
@@ -488,11 +489,18 @@ test('a document that was removed can be taken back: with its records, its place
   writeFileSync(b.path, 'b, at last')
   await expect.poll(() => changes).toMatchObject([{ id: b.id, value: 'b, at last' }])
 
-  // Whoever opens its file again means the same.
+  // Whoever opens its file again means the same, be it among others.
+  const beforeOfOther = await records(a)
   await remove()
-  const { documents } = await ask('workspace:open-paths', { paths: [b.path] })
-  expect(documents).toMatchObject([{ id: b.id, value: 'b, at last' }])
-  expect([await records(), await listed()]).toEqual([before, [[a.id, b.id], b.id]])
+  await ask('workspace:remove-document', { id: a.id })
+  expect([await records(), await records(a)]).toEqual([[], []])
+  const { documents } = await ask('workspace:open-paths', { paths: [b.path, a.path] })
+  expect(documents).toMatchObject([{ id: b.id, value: 'b, at last' }, { id: a.id }])
+  expect([await records(), await records(a), await listed()]).toEqual([
+    before,
+    beforeOfOther,
+    [[b.id, a.id], b.id],
+  ])
 })
 
 test('a document whose folder has gone is saved where its user wants it, and only then', async () => {

@@ -1,7 +1,8 @@
 import { mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { beforeAll, expect, test } from 'vitest'
+import { Worker } from 'node:worker_threads'
+import { beforeAll, expect, test, vi } from 'vitest'
 import { buildConverter } from '../../../scripts/build.mjs'
 import { hostForTests } from '../test/host-for-tests'
 import { serveImport } from './serve-import'
@@ -20,9 +21,11 @@ function converter(patienceMs?: number) {
 }
 
 test('a text that takes for ever ends in a sentence, and nobody else waits for it', async () => {
+  const ended = vi.spyOn(Worker.prototype, 'terminate')
   const endless = converter(1000)(`curl a.example/${'{a}'.repeat(100_000)}`)
   const convert = converter()
   expect(await convert('curl a.example/pets')).toMatchObject({ success: true, requestCount: 1 })
   expect(await convert('echo')).toEqual({ success: false, error: 'No curl command with a URL was found.' })
   expect(await endless).toEqual({ success: false, error: 'The source takes too long to convert.' })
+  expect(ended, 'none works on for nobody').toHaveBeenCalledTimes(3)
 })

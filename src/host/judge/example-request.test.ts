@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { recordOf } from '../../base/record'
 import { type OpenApiDocument, ownMember } from '../../openapi/document'
+import { parseYaml } from '../../openapi/parse-spec'
 import { operationParameters, operationsOf, type PlacedOperation } from '../../openapi/reading/operations'
 import { dereference } from '../../openapi/references/resolve-reference'
 import { answerSchema } from '../../request/model/schemas/answer-schema'
@@ -41,3 +42,26 @@ test('requests with the examples of published documents are as their schemas wan
   expect(wrong).toEqual([])
   expect(count).toBeGreaterThan(900)
 }, 300_000)
+
+test('a request has what it needs and no more, also where its document forgets to say so', () => {
+  const document = parseYaml(`
+openapi: 3.1.0
+paths:
+  /pets/{id}/{part}:
+    post:
+      parameters:
+        - { name: id, in: path, example: 7, schema: { type: integer } }
+        - { name: part, in: query, example: whole, schema: { type: string } }
+        - { name: page, in: query, required: true, example: 2, schema: { type: integer } }
+        - { name: X-Trace, in: header, example: on, schema: { type: string } }
+      requestBody: { content: { application/json: { schema: { type: string }, example: Rex } } }
+`) as OpenApiDocument
+  const { parameters, headers, body } = exampleRequest(document, operationsOf(document)[0]!)
+  const sent = parameters.map((each) => [each.in, each.name, each.value])
+  expect(sent).toEqual([
+    ['path', 'id', 7],
+    ['query', 'page', 2],
+    ['path', 'part', expect.any(String)],
+  ])
+  expect([headers, body?.value]).toEqual([[], '"Rex"'])
+})

@@ -1,10 +1,9 @@
-import { mediaTypeOf } from '../../base/media-type'
 import type { OpenApiDocument } from '../../openapi/document'
 import { exampleMaker } from '../../openapi/example-value/example-maker'
 import { operationParameters, type PlacedOperation } from '../../openapi/reading/operations'
 import { pathPlaceholders } from '../../request/model/sending/url-parameters'
 import { normalize } from '../../snippets/normalize'
-import type { SnippetBody, SnippetParameter, SnippetRequest } from '../../snippets/request'
+import type { SnippetParameter, SnippetRequest } from '../../snippets/request'
 
 /** The request that the document's examples make of an operation: with no more than it needs, and no credentials. */
 export function exampleRequest(document: OpenApiDocument, placed: PlacedOperation): SnippetRequest {
@@ -21,7 +20,6 @@ export function exampleRequest(document: OpenApiDocument, placed: PlacedOperatio
     ...request,
     parameters,
     headers: parameters.filter((each) => each.in === 'header'),
-    body: asSent(request.body),
     security: [],
   }
 }
@@ -37,9 +35,3 @@ function undescribed(
     .filter((name) => !described.some((each) => each.in === 'path' && each.name === name))
     .map((name) => ({ name, in: 'path', value: valueFor({ type: 'string' }, { name }) }))
 }
-
-/** A text goes out as it stands: as JSON it has quotes. */
-const asSent = (body: SnippetBody | undefined): SnippetBody | undefined =>
-  typeof body?.value === 'string' && /[/+]json$/.test(mediaTypeOf(body.mediaType))
-    ? { ...body, value: JSON.stringify(body.value) }
-    : body

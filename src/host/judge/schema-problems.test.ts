@@ -11,6 +11,12 @@ test('the first problems are told, and how many there are besides; not that a co
   expect([problems.length, problems[0], problems.at(-1)]).toEqual([6, '/a must be integer', '2 more'])
   const conditional = JSON.parse('{"if": {"required": ["a"]}, "then": {"required": ["z"]}}')
   expect(schemaProblems(conditional, { a: 1 }).problems).toEqual(["/ must have required property 'z'"])
+  // Some schemas say with a condition alone what may never be.
+  const never = JSON.parse('{"if": {"required": ["a"]}, "else": false}')
+  expect([{ a: 1 }, {}].map((value) => schemaProblems(never, value).problems.length > 0)).toEqual([
+    false,
+    true,
+  ])
 
   // One fault of the schema hides none of the answer.
   const flawed = JSON.parse('{"properties": {"a": {"type": "interger"}, "b": {"type": "integer"}}}')

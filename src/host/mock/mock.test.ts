@@ -188,7 +188,11 @@ test('what a request lacks is told, wherever it belongs', async () => {
     parseYaml(`
 openapi: 3.1.0
 servers: [{ url: 'https://api.test/v1/shop' }]
-components: { securitySchemes: { visit: { type: apiKey, in: cookie, name: sid } } }
+components:
+  securitySchemes:
+    visit: { type: apiKey, in: cookie, name: sid }
+    key: { type: apiKey, in: header, name: X-Key }
+    login: { type: http, scheme: bearer }
 paths:
   /baskets/{id}:
     put:
@@ -196,6 +200,8 @@ paths:
       parameters: [{ name: id, in: path, required: true, schema: { type: integer } }]
       requestBody: { required: true, content: { application/json: { schema: { type: object } } } }
       responses: { 200: { description: '' } }
+  /orders:
+    get: { security: [{ visit: [], key: [] }, { login: [] }], responses: { 200: { description: '' } } }
 `),
   )
   const cases: [RequestInit, string[]][] = [
@@ -210,6 +216,17 @@ paths:
   for (const [request] of cases) await get('/v1/shop/baskets/7', { method: 'PUT', ...request })
   const { requests } = await ask('mock:requests', { mockId: mock.id })
   expect(requests!.map(({ problems }) => problems)).toEqual(cases.map(([, problems]) => problems))
+
+  // One way to sign in is enough, but all of it.
+  const ways: [Record<string, string>, string[]][] = [
+    [{ Authorization: 'Bearer any' }, []],
+    [{ Cookie: 'sid=1', 'X-Key': 'any' }, []],
+    [{ Cookie: 'sid=1' }, ['header Authorization is missing to sign in']],
+    [{}, ['header Authorization is missing to sign in']],
+  ]
+  for (const [headers] of ways) await get('/v1/shop/orders', { headers })
+  const { requests: asked } = await ask('mock:requests', { mockId: mock.id, limit: ways.length })
+  expect(asked!.map(({ problems }) => problems)).toEqual(ways.map(([, problems]) => problems))
 })
 
 test('failures can be played, slowly, and a front end of any origin may call', async () => {
@@ -283,6 +300,17 @@ paths:
   })
   expect(answer[1]).toBe('application/vnd.x.v2+json')
   expect(JSON.parse(answer[2] as string)).toEqual({ kind: 'transfer', iban: expect.any(String) })
+
+  const others = await start()
+  const liked = {
+    'application/json': 'application/json',
+    'text/html, application/json;q=0.9, */*;q=0.8': 'application/json',
+    'text/plain;q=0, */*': 'application/json',
+    'application/json;q=0.5, text/*': 'text/plain',
+    'image/png': 'application/json',
+  }
+  for (const [accept, kind] of Object.entries(liked))
+    expect((await others.get('/v1/others', { headers: { Accept: accept } }))[1], accept).toBe(kind)
   const seen = await fetch(`${mock.url}/pay`, { headers: { Origin: 'http://localhost:3000' } })
   expect(seen.headers.get('access-control-expose-headers')).toBe('X-Left')
 })

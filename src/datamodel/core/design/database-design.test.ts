@@ -59,6 +59,21 @@ test('a table that joins others by its key gets a key of its own', () => {
   expect(read.assumptions).toEqual(['order_items: added surrogate key id; preserved unique pair (a, b).'])
 })
 
+test('the pair of a joining table stays unique, whatever other indexes say', () => {
+  const keys = ['a', 'b'].map((name) => to(name, 'users', { primaryKey: true }))
+  const indexesWith = (index: object) => {
+    const links = table('links', [...keys, to('c', 'users')], { indexes: [index] })
+    return validateDatabaseDesign(design(users, links)).tables[1]!.indexes
+  }
+  const pair = { columns: ['a', 'b'], unique: true }
+  const [wider, turned, loose] = [
+    { columns: ['a', 'b', 'c'], unique: true },
+    { columns: ['b', 'a'], unique: true },
+    { columns: ['a', 'b'], unique: false },
+  ]
+  expect([wider!, turned!, loose!].map(indexesWith)).toEqual([[wider, pair], [turned], [loose, pair]])
+})
+
 test.each([
   ['{', /JSON/],
   [design(), /^Expected 1–100 tables\.$/],
@@ -101,6 +116,7 @@ test('a design becomes tables without the indexes that they have anyway', () => 
   const indexes = [
     { columns: ['id'], unique: true },
     { columns: ['owner'], unique: false },
+    { columns: ['owner'], unique: true },
     { columns: ['owner', 'id'], unique: true },
     { columns: ['owner', 'id'], unique: true },
   ]
@@ -111,5 +127,8 @@ test('a design becomes tables without the indexes that they have anyway', () => 
     source: 'schema',
     columns: [{}, { refEntityId: 'design:users' }],
   })
-  expect(pets!.compositeIndexes).toEqual([{ columns: ['owner', 'id'], unique: true, reason: 'junction' }])
+  expect(pets!.compositeIndexes).toEqual([
+    { columns: ['owner'], unique: true, reason: 'junction' },
+    { columns: ['owner', 'id'], unique: true, reason: 'junction' },
+  ])
 })

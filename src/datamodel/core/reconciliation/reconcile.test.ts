@@ -296,6 +296,54 @@ test('an old database has its own names for the same tables and columns', () => 
   expect(report.summary).toMatchObject({ matched: 8, extra: 0 })
 })
 
+test('a column of the live database stands for one reference, and indexes go by its names', () => {
+  const schemas = {
+    User: { properties: { id } },
+    Team: { properties: { id } },
+    Membership: { properties: { user: ref('User'), team: ref('Team') } },
+    Visit: { properties: { id, membership: ref('Membership') } },
+    Order: { properties: { id, billTo: ref('Address'), shipTo: ref('Address') } },
+    Shop: { properties: { id, seat: ref('Address') } },
+    Address: { properties: { id } },
+  }
+  const number = 'bigint'
+  const names = {
+    users: {},
+    teams: {},
+    addresses: {},
+    memberships: { user_no: number, team_no: number },
+    visits: { membership_id: number },
+    orders: { address_no: number },
+    shops: { address_no: number },
+  }
+  const liveTables = Object.entries(names).map(([name, columns]) => table(name, { id: number, ...columns }))
+  const keyTo = (table: string, column: string, refTable: string) => ({
+    table,
+    column,
+    refTable,
+    refColumn: 'id',
+  })
+  const liveForeignKeys = [
+    keyTo('memberships', 'user_no', 'users'),
+    keyTo('memberships', 'team_no', 'teams'),
+    keyTo('orders', 'address_no', 'addresses'),
+    keyTo('shops', 'address_no', 'addresses'),
+  ]
+  const report = reconcileDataModel({
+    doc: { components: { schemas } },
+    liveTables,
+    liveForeignKeys,
+    liveIndexes: [],
+  })
+  const missing = report.tables.flatMap(({ table, diffs }) =>
+    diffs.flatMap((diff) => (diff.kind === 'missing_column' ? `${table}.${diff.column}` : [])),
+  )
+  // Nobody can tell which of both addresses the one column holds.
+  expect(missing).toEqual(['orders.bill_to', 'orders.ship_to'])
+  const unique = report.migrationPlan.flatMap(({ sql }) => sql).filter((line) => line.includes('UNIQUE'))
+  expect(unique).toEqual([expect.stringContaining('ON `memberships` (`user_no`, `team_no`)')])
+})
+
 test('the areas of a large application begin their tables with words of their own', () => {
   const names =
     'sales_order sales_coupon sales_cart sales_bill sales_refund crm_customer crm_tag crm_note crm_call'

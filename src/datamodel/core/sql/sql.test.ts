@@ -125,13 +125,19 @@ test.each<[string, DataModelEntity, string]>([
 test('on SQL Server, too, any number of rows may have nothing in a unique column', () => {
   const code = column('code', { unique: true })
   const entity = {
-    ...table('t', [id, code, column('day', { nullable: false })]),
-    compositeIndexes: [{ columns: ['code', 'day'], unique: true, reason: 'junction' }],
+    ...table('t', [id, code, column('shelf'), column('day', { nullable: false })]),
+    compositeIndexes: [
+      { columns: ['code', 'day'], unique: true, reason: 'junction' },
+      { columns: ['code', 'day', 'shelf'], unique: true, reason: 'junction' },
+      { columns: ['shelf', 'code'], unique: false, reason: 'junction' },
+    ],
   }
   expect(createTable('sqlserver', entity, [entity])).toContain('[code] INT NULL,')
   expect(secondaryIndexes('sqlserver', [entity]).statements).toEqual([
     'CREATE UNIQUE INDEX [uq_t_code] ON [t] ([code]) WHERE [code] IS NOT NULL',
     'CREATE UNIQUE INDEX [uq_t_code_day] ON [t] ([code], [day]) WHERE [code] IS NOT NULL',
+    'CREATE UNIQUE INDEX [uq_t_code_day_shelf] ON [t] ([code], [day], [shelf]) WHERE [code] IS NOT NULL AND [shelf] IS NOT NULL',
+    'CREATE INDEX [idx_t_shelf_code] ON [t] ([shelf], [code])',
   ])
 })
 

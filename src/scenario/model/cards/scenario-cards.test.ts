@@ -121,6 +121,7 @@ test('in a report card the worst execution speaks for its step', () => {
     { scenarioIteration: 0, durationMs: 3, assertions: [{ name: 'x', passed: true }] },
     { scenarioIteration: 1, status: 'failed', assertions: [check], error: 'Late' },
     { scenarioIteration: 1, status: 'error', notRun: true },
+    { scenarioIteration: 2 },
     { index: 1, status: 'error', notRun: true },
     { index: 2 },
   ])
@@ -136,10 +137,11 @@ test('in a report card the worst execution speaks for its step', () => {
       error: 'Late',
       assertions: 2,
       assertionsFailed: 1,
-      totalIterations: 3,
+      totalIterations: 4,
       iterations: [
         { scenarioIteration: 0, stepIterations: 1, passed: 1, failed: 0, skipped: 0, status: 'passed' },
         { scenarioIteration: 1, stepIterations: 2, passed: 0, failed: 1, skipped: 1, status: 'failed' },
+        { scenarioIteration: 2, stepIterations: 1, passed: 1, failed: 0, skipped: 0, status: 'passed' },
       ],
     },
     { index: 1, ref: 'GET /pets', name: 'Pets', status: 'skipped', assertions: 0, assertionsFailed: 0 },

@@ -64,6 +64,7 @@ test.each([
   [{ type: 'integer' }, '', '{}'],
   [{ type: 'string' }, '', '{"a":"{{a}}"}'],
   [{ type: 'string' }, 'Null', '{"a":"{{a}}"}'],
+  [{ description: 'Anything' }, '', '{"a":"{{a}}"}'],
 ])('of %j the empty cell "%s" makes %s', (member, cell, expected) => {
   const text = (schema: object) => jsonTemplate({ a: '{{a}}' }, schema, {}, () => cell)
   expect(text({ properties: { a: member } })).toBe(expected)

@@ -141,6 +141,13 @@ test('what a plan holds too much, or wrongly, is left out and told', () => {
     'Step 1: 2 data rows were not an object with values and were ignored.',
     'Step 1: data rows with more than 50 columns had the extra columns truncated.',
   ])
+  const many = (count: number) => Array.from({ length: count }, (_, index) => ({ n: index }))
+  const kept = [100, 101].map((count) => stepOf({ data: many(count) }))
+  expect(kept.map(({ request }) => request!.data!.length)).toEqual([100, 100])
+  expect(kept.map((each) => each.warnings)).toEqual([
+    [],
+    ['Step 1: only the first 100 of 101 data rows were kept.'],
+  ])
 })
 
 test.each([
@@ -173,7 +180,7 @@ test('a plan takes the rows of a table that the user keeps, by its name', () => 
 
 test('a plan goes to the model without its rows, and comes back with those that are meant', () => {
   const rows = [
-    { user: 'Eva Meier', city: 'Kiel', plan: 'basic' },
+    { user: 'Evans, Eva', city: 'Kiel', plan: 'basic' },
     { user: 'Max', city: 'Bonn', plan: 'pro' },
   ]
   const aside = withRowsAside({ name: 'A', data: rows, steps: [{ ref: 'GET /a', request: { data: rows } }] })

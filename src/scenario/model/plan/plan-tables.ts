@@ -1,3 +1,4 @@
+import { literalPattern } from '../../../base/literal-pattern'
 import { isRecord, type JsonObject, listOf } from '../../../base/record'
 import { writtenValue } from '../written-value'
 import { shownRow } from './private-values'
@@ -64,11 +65,9 @@ export function rowsMeant(data: unknown, tables: readonly PlanTable[]): unknown 
 
 /** Whether a cell has these words: "Eva" is in "Eva Meier" and not in "Evans". */
 function holds(row: DataRow, words: string): boolean {
-  const text = words.trim().toLowerCase()
-  return Object.values(row).some((cell) => {
-    const at = cell.toLowerCase().indexOf(text)
-    if (at < 0 || !text) return false
-    const around = `${cell[at - 1] ?? ''} ${cell[at + text.length] ?? ''}`
-    return !/[\p{L}\p{N}]/u.test(around) || /\p{sc=Han}/u.test(text)
-  })
+  const text = literalPattern(words.trim())
+  if (!text) return false
+  const whole = /\p{sc=Han}/u.test(text) ? text : `(?<![\\p{L}\\p{N}])${text}(?![\\p{L}\\p{N}])`
+  const pattern = new RegExp(whole, 'iu')
+  return Object.values(row).some((cell) => pattern.test(cell))
 }
