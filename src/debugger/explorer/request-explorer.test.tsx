@@ -125,7 +125,7 @@ test('what is new begins where its menu was opened, and each row opens its own r
 })
 
 test('an entry of a menu opens, copies, begins or shows what its row stands for, or says why not', async () => {
-  const [{ id }] = useDocumentStore.getState().documents as [{ id: string }]
+  const { id } = useDocumentStore.getState().documents[0]!
   const scratch = useScratchRequestStore.getState().addDraft(id, 'http')
   act(() => void useScratchRequestStore.getState().saveDraft(scratch.id))
   await user.click(screen.getByRole('button', { name: 'Expand all' }))

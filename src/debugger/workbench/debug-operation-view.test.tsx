@@ -11,6 +11,7 @@ import {
   event,
   host,
   open,
+  openTab,
   press,
   saved,
   type,
@@ -271,7 +272,7 @@ test('a request that is handed on says nothing of its secrets, unless its user w
   const files = vi.spyOn(HTMLAnchorElement.prototype, 'click').mockReturnValue()
   vi.spyOn(URL, 'createObjectURL').mockReturnValue('blob:1')
   await user.click(dialog.getByRole('button', { name: 'Download' }))
-  expect(files.mock.contexts.map(({ download }) => download)).toEqual([
+  expect(files.mock.contexts.map((link) => (link as HTMLAnchorElement).download)).toEqual([
     expect.stringMatching(/pets-client\.py$/),
   ])
 })
