@@ -106,6 +106,10 @@ export class Expressions {
         if (saysUndefined(one, scope)) return unknown
         return this.look(one.name, one.isFunction ? scope.module.scope : scope, one.isOwner)
       case 'member':
+        if (scope.told && one.of.is === 'name') {
+          const told = scope.told.get(`${one.of.name}.${one.name}`)
+          if (told) return told
+        }
         return this.#reached(one, this.evaluate(one.of, scope), scope)
       case 'item': {
         const of = this.evaluate(one.of, scope)
@@ -455,7 +459,9 @@ export class Expressions {
   #isSomething(parts: readonly Expression[], sides: readonly Value[], scope: Scope): boolean {
     const nothing = sides.findIndex((one) => one.is === 'constant' && one.value === null)
     const other = sides[1 - nothing]
+    const asked = parts[1 - nothing]
     const isThere =
+      (asked?.is === 'name' && scope.isThere(asked.name)) ||
       isPartOfFramework(other) ||
       /^(?:text|list)$/.test(other?.is ?? '') ||
       (scope.module.language === 'go' && (other?.is === 'function' || isSureError(other))) ||

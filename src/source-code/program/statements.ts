@@ -26,6 +26,7 @@ import { addsTo, partlyKnown } from './partly-known'
 import { hasStatus, isRefusal, isTurnedDown } from './refusals'
 import { maybeThere, Shape } from './shape'
 import { storedIn } from './stored'
+import { besideError, noteTogether } from './together'
 import {
   allOf,
   atLeastNothing,
@@ -226,6 +227,13 @@ export class Statements {
         if (isPhp) fill(inner, [...filled, ...(when ? filledIf(when, true) : [])])
         // `if err != nil { respond(w, err, nil) }`: there, the helper needn't ask whether it is one.
         const failed = when && scope.module.language === 'go' ? errorsIn(when) : []
+        const beside = (isThere: boolean) => failed.flatMap((name) => besideError(scope, name, isThere))
+        for (const [name, value] of beside(true)) {
+          narrowed.set(name, value)
+          inner.names.set(name, value)
+        }
+        const otherwise = beside(false)
+        if (when && scope.module.language === 'go') this.#tellOnly(when, scope, inner)
         for (const name of failed)
           if (!/^(?:outside|object)$/.test(oneOf(scope.find(name)).is)) inner.give(name, errorFound)
         // A later branch is in doubt, too, if an earlier one may be taken.
@@ -244,6 +252,7 @@ export class Statements {
         for (const [name, value] of narrowed) if (inner.names.get(name) === value) inner.names.delete(name)
         if (parted?.failing) others.set(parted.name, parted.failing)
         if (parted?.failing && ends) scope.set(parted.name, parted.failing)
+        if (ends && when?.is === 'same') for (const [name, value] of otherwise) scope.set(name, value)
         if (doubt > 0 && !ends) left.push(this.#way)
         this.#way = around
         this.doubts -= doubt
@@ -302,6 +311,21 @@ export class Statements {
       keepNames(this.tracer, scope, taken, isAny)
       if (isPhp) fill(scope, behind)
     }
+  }
+
+  /** `switch err.Status { case http.StatusNotFound: … }`: there, it is just that. */
+  #tellOnly(test: Expression, scope: Scope, inner: Scope): void {
+    const all = test.is === 'choice' && test.holds === 'any' ? test.of : [test]
+    const found = all.map((one) => {
+      if (one.is !== 'same' || one.not || one.left.is !== 'member' || one.left.of.is !== 'name')
+        return undefined
+      const value = this.tracer.evaluate(one.right, scope)
+      const isStatus = value.is === 'outside' && /^http\.Status[A-Z]/.test(value.path)
+      return isStatus ? ([`${one.left.of.name}.${one.left.name}`, value] as const) : undefined
+    })
+    const [name] = found[0] ?? []
+    if (name && found.every((one) => one?.[0] === name))
+      inner.told = new Map([...(scope.told ?? []), [name, eitherOf(found.map((one) => one?.[1]))]])
   }
 
   /** @param others what variables can still be after the tests before this one */
@@ -599,6 +623,10 @@ export class Statements {
       if (one.fixed) scope.fix(name, part)
       else scope.names.set(name, part)
     })
+    if (scope.module.language === 'go' && typeof one.to !== 'string' && 'items' in one.to) {
+      const names = one.to.items.map((name) => (typeof name === 'string' && name !== '_' ? name : undefined))
+      noteTogether(scope, names, value)
+    }
   }
 
   /** Follows what comes after a variable, for one of several things that it may hold. */

@@ -350,12 +350,12 @@ export const isNothing = (value: Value | undefined): boolean =>
 /** `return nil, err`, `return "", err`: a function that puts a program together has many of these. */
 const isFailure = ({ items }: Located<'list'>) =>
   items.length > 1 &&
-  !isStatus(items[1]) &&
+  !items.slice(1).some(isStatus) &&
   (isNothing(items[0]) || (isEmptyText(items[0]) && isError(items.at(-1))))
-/** `return '', 204`, `return '', HTTPStatus.NO_CONTENT` */
+/** `return '', 204`, `return '', HTTPStatus.NO_CONTENT`, `return nil, err, http.StatusNotFound` */
 const isStatus = (value: Value | undefined) =>
   (value?.is === 'constant' && Number(value.value) >= 100) ||
-  (value?.is === 'outside' && /\bHTTPStatus\.\w+$/.test(value.path))
+  (value?.is === 'outside' && /\b(?:HTTPStatus\.|http\.Status[A-Z])\w+$/.test(value.path))
 const isEmptyText = (value: Value | undefined) => value?.is === 'text' && value.text === ''
 const isError = (value: Value | undefined) => !isNothing(value) && value?.is !== 'text'
 
@@ -493,6 +493,9 @@ export class Scope {
   #given: Set<string> | undefined
   /** Names that can't be assigned again. */
   #fixed: Set<string> | undefined
+  #there: Set<string> | undefined
+  /** What tests around this say of members: `error.Status`. */
+  told: ReadonlyMap<string, Value> | undefined
 
   constructor(
     readonly module: Module,
@@ -500,7 +503,9 @@ export class Scope {
     /** What `this` is. */
     readonly self?: Value,
     private bound?: Typed['bound'],
-  ) {}
+  ) {
+    this.told = parent?.told
+  }
 
   /** Gives the name of a type a meaning in this scope. */
   mean(name: string, typed: Typed): void {
@@ -546,6 +551,18 @@ export class Scope {
     for (let scope: Scope | undefined = this; scope; scope = scope.parent) {
       if (scope.names.has(name)) return scope.#given?.has(name) === true
     }
+    return false
+  }
+
+  /** Notes that an argument is something, whatever it is. */
+  keepThere(name: string): void {
+    this.#there ??= new Set()
+    this.#there.add(name)
+  }
+
+  isThere(name: string): boolean {
+    for (let scope: Scope | undefined = this; scope; scope = scope.parent)
+      if (scope.names.has(name)) return scope.#there?.has(name) === true && scope.isGiven(name)
     return false
   }
 

@@ -635,8 +635,10 @@ export class Schemas {
       properties[name] = property.isNullable ? orNull(whole) : whole
       if (shape ? !shape.isOptional : property.required && (typed || language !== 'python'))
         required.push(name)
-      // A part that has to have something has to be there itself.
-      if (property.isGiven && askedIn(this.resolved(whole)).length === 0) given.push(name)
+      // Elsewhere than in Python, a part that has to have something has to be there itself.
+      const isAsked =
+        shape !== undefined || (language !== 'python' && askedIn(this.resolved(whole)).length > 0)
+      if (property.isGiven && !isAsked) given.push(name)
       if (property.groups) groups[name] = property.groups
     }
     const own = {

@@ -1,3 +1,4 @@
+import type { FunctionCode } from '../../code'
 import { sourceOf } from '../../frameworks/handler-code'
 import { isKeyHeader } from '../../frameworks/ways-to-sign-in'
 import type { Guard, SignIn } from '../../program/contract'
@@ -94,12 +95,18 @@ const quoted = /['"`/^](Basic|Bearer)\b/gi
 const parsesToken = /\bjwt\.Parse(?:WithClaims)?\(/
 const mayTakeScheme = /bearer|split|fields|trim|\.cut|replace|extract|\[\s*\w*(?:\([^)]*\))?\s*:/i
 
-function takesWhole(tracer: Tracing, { entered }: Way): boolean {
-  const words = Array.from(entered, ([code, scope]) =>
-    sourceOf(tracer, { is: 'function', code, scope }),
-  ).join('\n')
+function takesWhole(tracer: Tracing, { entered, lookers }: Way): boolean {
+  const asking = new Set(Array.from(lookers, ({ code }) => code))
+  const words = Array.from(entered)
+    .filter(([code]) => asking.has(code) || givesText(code))
+    .map(([code, scope]) => sourceOf(tracer, { is: 'function', code, scope }))
+    .join('\n')
   return parsesToken.test(words) && !mayTakeScheme.test(words)
 }
+
+/** `func tokenIn(header string) (string, error)` */
+const givesText = ({ parameters, returns }: FunctionCode): boolean =>
+  parameters.length > 0 && returns !== undefined && JSON.stringify(returns).includes('"string"')
 
 /** The scheme that these files speak of. */
 function schemeOf(tracer: Tracing, files: readonly string[]): string | undefined {
