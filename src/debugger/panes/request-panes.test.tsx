@@ -19,7 +19,7 @@ const pane = (name: RegExp) => within(screen.getByRole('tabpanel', { name }))
 const sent = () => JSON.stringify(ask.mock.calls.findLast(([order]) => typeof order === 'object'))
 
 test('the methods of a gRPC service are asked of the server or read from files, as its user chooses', async () => {
-  vi.stubGlobal('workspaceApi', {})
+  vi.stubGlobal('workspaceApi', { getPathForFile: () => '' })
   const asked = () => discover.mock.lastCall![0] as { reflection?: boolean; protoPaths?: string[] }
   const way = async (name: string) => user.click(screen.getByText(name, { exact: true }))
   const store = open('/say', 'post')

@@ -279,6 +279,7 @@ test('the keys that save take the letters that are still in their field', async 
 test('who saves what has no changes is told so, and only then', async () => {
   useDocumentStore.setState({ save: async () => true })
   const notices = vi.spyOn(appToaster, 'create')
+  const said = () => notices.mock.calls.filter(([{ title }]) => title === 'Shop has no changes to save.')
   for (const [dirty, path, told] of [
     [true, '/shop.yaml', 0],
     [false, null, 0],
@@ -286,9 +287,8 @@ test('who saves what has no changes is told so, and only then', async () => {
   ] as const) {
     useDocumentStore.setState(({ documents: [shop] }) => ({ documents: [{ ...shop!, dirty, path }] }))
     await user.keyboard('{Control>}s{/Control}')
-    await waitFor(() => expect(notices).toHaveBeenCalledTimes(told))
+    await waitFor(() => expect(said()).toHaveLength(told))
   }
-  expect(notices.mock.lastCall![0].title).toContain('Shop')
   notices.mockRestore()
 })
 
