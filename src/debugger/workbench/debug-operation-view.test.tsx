@@ -248,6 +248,7 @@ test('a request that is handed on says nothing of its secrets, unless its user w
   act(() => {
     store.getState().setUrl('https://a.test/pets')
     store.getState().setAuth({ type: 'bearer', token: 'k-7Q2xv9Lm' })
+    store.setState({ summary: 'List as k-7Q2xv9Lm' })
   })
   await choose('Copy for LLM')
   await waitFor(async () => expect(await navigator.clipboard.readText()).toContain('/pets'))

@@ -161,7 +161,12 @@ function inputParameters(
   // `headers: Record<string, string>` doesn't either.
   const said = place === 'header' && !typed?.properties ? undefined : typed
   const properties = Object.entries(recordOf(said?.properties))
+  const written = new Set<string>()
   const parameters = [...input.members].flatMap(([name, one]): Parameter[] => {
+    // `headers['X-App'] ?? headers['x-app']` is one header.
+    const isAgain = place === 'header' && written.has(name.toLowerCase())
+    written.add(name.toLowerCase())
+    if (isAgain) return []
     // The type of a parameter says more than its use.
     if (properties.some(([other]) => other === name)) return []
     if (place === 'header' && usualHeaders.test(name)) return []
