@@ -3,6 +3,7 @@ import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-libra
 import userEvent from '@testing-library/user-event'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { ShellQuestion } from '../../bridge/services/shell'
+import { answerQuestion, useCredentialQuestions } from '../../documents/credentials/credential-questions'
 import { i18nReady } from '../../platform/texts-ready'
 import { HostQuestions } from './host-questions'
 import { receiveQuestions, useWaitingQuestions } from './waiting-questions'
@@ -171,6 +172,19 @@ test('each question whether something is allowed gets its own answer', async () 
     ['one', []],
     ['two', null],
     ['three', null],
+  ])
+})
+
+test('credentials leave only after a yes', async () => {
+  const wish = { documentId: 'shop', origin: 'https://else.example', foreign: [] } as never
+  for (const answerOfUser of ['keep', 'send'] as const) {
+    void ask({ id: answerOfUser, kind: 'credentials', wish } as ShellQuestion)
+    await answerQuestion(useCredentialQuestions.getState()[0]!, answerOfUser)
+  }
+  await waitFor(() => expect(answer).toHaveBeenCalledTimes(2))
+  expect(answer.mock.calls).toEqual([
+    ['keep', null],
+    ['send', []],
   ])
 })
 
