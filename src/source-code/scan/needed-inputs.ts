@@ -71,9 +71,14 @@ export function noteNeeded(tracer: Tracing, contract: Contract): void {
   }
 }
 
+/** Where so many execution paths fail for what is missing, those that weren't tried hardly end well. */
+const enough = 8
+
 /** Whether no execution path ends well, and what is missing has decided that. */
-const failsAlways = (ways: Outcomes): boolean =>
-  !ways.isCut && ways.every(isFailed) && ways.some(({ way }) => way.missedAfter !== undefined)
+function failsAlways(ways: Outcomes): boolean {
+  const ofMissing = ways.filter(({ way }) => way.missedAfter !== undefined).length
+  return ways.every(isFailed) && ofMissing >= (ways.isCut ? enough : 1)
+}
 
 /** To lead elsewhere is no failure: `if (!request.query.old) response.redirect('/new')` */
 const isFailed = ({ how, status, value }: Outcome): boolean =>
