@@ -4,6 +4,7 @@ import { MemoryRouter } from 'react-router'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { WorkspaceChoice } from '../../bridge/services/quality'
 import { i18nReady } from '../../platform/texts-ready'
+import { appToaster } from '../../ui-kit/app-toaster'
 import type { ColorJob } from '../code/color-lines.worker'
 import type { ReviewFinding } from '../model/findings'
 import { lostBeginning, type ReviewWorkspace } from '../model/records'
@@ -20,7 +21,7 @@ import { beginAnew, openChanges, openFile, useReviewView } from './review-view'
 import { ReviewWorkbench } from './review-workbench'
 
 const asked = vi.fn(async (_: WorkspaceChoice) => ({ success: false, error: 'Not now.' }))
-const revealFile = vi.fn(async () => ({}))
+const revealFile = vi.fn(async (_: string): Promise<object> => ({ success: true }))
 Object.assign(window, {
   qualityApi: { reviewWorkspace: asked, onScanProgress: () => () => {}, revealFile },
   cloudHostingApi: {},
@@ -217,6 +218,12 @@ test('a file of the project opens, and is shown in its folder, by its own menu',
   fireEvent.contextMenu(await screen.findByText('cart.ts'))
   await press('Reveal in folder')
   expect(revealFile).toHaveBeenCalledWith('src/cart.ts')
+  // Such as one that a change has deleted.
+  revealFile.mockResolvedValueOnce({ success: false, error: 'There is no such file.' })
+  const notices = vi.spyOn(appToaster, 'create')
+  fireEvent.contextMenu(await screen.findByText('cart.ts'))
+  await press('Reveal in folder')
+  await waitFor(() => expect(notices.mock.lastCall?.[0].title).toBe('There is no such file.'))
   const copied = vi.fn(async (_: string) => {})
   vi.stubGlobal('navigator', { ...navigator, clipboard: { writeText: copied } })
   fireEvent.contextMenu(await screen.findByText('cart.ts'))
