@@ -60,6 +60,8 @@ test('a report begins with its first failure, and each figure lists what it coun
   expect(steps()).toEqual(['/failed', '/error'])
   await user.click(screen.getByRole('button', { name: /error/ }))
   expect(screen.getByText('No answer came.')).toBeDefined()
+  await user.click(screen.getByRole('button', { name: /error/ }))
+  expect(screen.queryByText('No answer came.')).toBeNull()
   await user.click(screen.getByRole('button', { name: '1Refused' }))
   expect(steps()).toEqual(['/refused'])
   await user.click(screen.getByRole('button', { name: '4Steps' }))
