@@ -11,10 +11,10 @@ import { readyBeside } from './keep-beside'
 import { nameServer } from './name-server'
 
 test('requests that were brought are all there, and move with an environment unless their server is their own', async () => {
-  const commands = `curl https://a.test/pets
+  const commands = `curl https://mail.test/send
+curl https://a.test/pets
 curl 'https://a.test/pets?page=2'
 curl https://a.test/shops
-curl https://mail.test/send
 `
   const { document, beside } = convertSource('curl', commands)
   const keep = await readyBeside(document, beside)
