@@ -244,6 +244,8 @@ test('a repair is made for a whole file that holds no secret', async () => {
     expect(state().error).toMatch(error)
   }
   expect(asked[0]!.files).toEqual([{ path: 'z.ts', content: 'broken\n' }])
+  await state().applyRemediation(state().remediations[0]!.id)
+  expect(state().remediations[0]!.status, 'its check still fails').toBe('applied')
   evidence = [{ ...evidence[0], status: 'pass' }]
   await state().applyRemediation(state().remediations[0]!.id)
   expect(host.applyRemediation).toHaveBeenCalledWith({ path: 'z.ts', before: 'broken\n', after: 'whole\n' })
