@@ -1,6 +1,6 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { SourceReader } from './source-reader'
 import { hostForTests } from './test/host-for-tests'
 
@@ -18,10 +18,14 @@ test('one process reads for many tasks, and another takes its place when it has 
   writeFileSync(path, program)
   const reader = new SourceReader({ program: path })
   onTestFinished(() => reader.close())
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
   const read = (root: string, signal?: AbortSignal) =>
     reader.ask('outlines', { root, paths: [] }, { signal }) as unknown as Promise<number>
   const first = await read('a')
   await expect(read('wrong')).rejects.toThrow('Wrong.')
+  vi.advanceTimersByTime(3_600_000)
+  expect(await read('a'), 'an hour later').toBe(first)
   expect(await read('last'), 'a task that fails costs nothing else').toBe(first)
   await expect.poll(() => isRunning(first)).toBe(false)
 

@@ -7,9 +7,9 @@ test('the key goes to its service alone, and what that repeats of it goes nowher
   const key = 'sk-4f8a2c19b7'
   const answers = [
     httpResponse(400, '', `{"error":{"message":"max_tokens is not supported for ${key}"}}`),
-    httpResponse(400, '', `{"error":{"message":"Bad organization of ${key}"}}`),
+    httpResponse(400, '', `{"error":{"message":"Bad organization of ${key}: ${key} is another's"}}`),
     httpResponse(401, '', `{"error":{"message":"Incorrect API key provided: ${key}"}}`),
-    httpResponse(200, '', `{"choices":[{"message":{"content":"You are ${key}"}}]}`),
+    httpResponse(200, '', `{"choices":[{"message":{"content":"You are ${key}, ${key}"}}]}`),
   ]
   const post = vi.fn<AiTransport['post']>(async () => answers.shift()!)
   const habits = new Set<Habit>()

@@ -72,6 +72,14 @@ test('after a test without sign-in a request can sign in as its document says ag
   expect(open('/a', 'follow').auth()).toMatchObject({ token: 'ann, later', scheme: 'staff' })
 })
 
+test('another document that calls its sign-in the same is signed in by its own', () => {
+  const [mine, theirs] = [open('/a', 'mine'), open('/a', 'theirs')]
+  mine.type({ token: 'ann' })
+  expect([theirs.auth().token, open('/b', 'theirs').auth().token]).toEqual([undefined, undefined])
+  theirs.type({ token: 'tom' })
+  expect([mine.auth().token, open('/b', 'mine').auth().token]).toEqual(['ann', 'ann'])
+})
+
 test('what was typed for another kind of sign-in outlives a change of the shared one', () => {
   const [one, other] = [open('/a', 'kept'), open('/b', 'kept')]
   one.chooseKind('basic')

@@ -169,12 +169,25 @@ test('a gRPC call shows what both sides said', async () => {
   const { setAuth, setUrl } = session.state()
   for (const change of [
     () => setAuth({ type: 'bearer', token: 'another' }),
+    () => setAuth({ type: 'bearer', token: 'a third' }),
     () => setUrl('http://a.test:1'),
   ]) {
     await session.discover()
     expect(session.state().discovery).not.toBeNull()
     change()
     expect(session.state().discovery).toBeNull()
+  }
+})
+
+test('who asks a server again hears what it offers now', async () => {
+  let turn = 0
+  const endpoint = await serve((_, response) => {
+    response.end(JSON.stringify({ data: { __schema: { turn: ++turn } } }))
+  })
+  const { discover, state } = open({ 'x-graphql': { endpoint } })
+  for (const wanted of [1, 2]) {
+    await discover()
+    expect(state().discovery?.introspection?.raw).toEqual({ turn: wanted })
   }
 })
 

@@ -22,6 +22,8 @@ test('an environment leaves without its secrets and comes back with everything e
     variable('pin', '1234', { secret: true, enabled: false }),
     variable('elsewhere', 'x', { serverId: 'other' }),
     variable('global', 'x', { scope: 'globals', serverId: undefined }),
+    variable('former', 'sorrelsoup', { scope: 'globals', serverId: undefined, secret: true, enabled: false }),
+    variable('note', 'sorrelsoup'),
   ])
   expect(JSON.parse(text)).toEqual({
     name: 'Dev',
@@ -32,6 +34,7 @@ test('an environment leaves without its secrets and comes back with everything e
       { key: 'apiKey', value: '', enabled: true, type: 'secret' },
       { key: 'feed', value: '', enabled: true, type: 'secret' },
       { key: 'pin', value: '', enabled: false, type: 'secret' },
+      { key: 'note', value: '', enabled: true, type: 'secret' },
       { key: 'baseUrl', value: 'https://a.example/v1', enabled: true, type: 'default' },
     ],
   })
@@ -43,6 +46,7 @@ test('an environment leaves without its secrets and comes back with everything e
     ['apiKey', true, true],
     ['feed', true, true],
     ['pin', true, false],
+    ['note', true, true],
     ['baseUrl', false, true],
   ])
   expect(variables.every(({ serverId }) => serverId === environment.id)).toBe(true)

@@ -33,13 +33,13 @@ test('documents are opened and shown, programs are not started', async () => {
   const invoke = (tool: string, name?: string) =>
     ask('ai-tool:invoke', { tool, args: name ? { path: join(folder, name) } : {} })
   writeFileSync(join(folder, 'api.yaml'), '')
-  writeFileSync(join(folder, 'run.sh'), '')
+  for (const program of ['run.sh', 'run', 'api.yaml.exe']) writeFileSync(join(folder, program), '')
 
   const path = join(folder, 'api.yaml')
   expect(await invoke('shell.openPath', 'api.yaml')).toEqual({ success: true, result: { openedPath: path } })
   expect(await invoke('shell.revealFile', 'api.yaml')).toEqual({ success: true, result: { revealed: path } })
-  expect(await invoke('shell.openPath', 'run.sh')).toMatchObject({ success: false })
-  expect(await invoke('shell.openPath', 'gone.yaml')).toMatchObject({ success: false })
+  for (const name of ['run.sh', 'run', 'api.yaml.exe', 'gone.yaml'])
+    expect(await invoke('shell.openPath', name), name).toMatchObject({ success: false })
   expect(await invoke('shell.run', 'api.yaml')).toMatchObject({ success: false })
   expect(shell.openPath).toHaveBeenCalledTimes(1)
 

@@ -169,6 +169,14 @@ test('what a service refuses is left out, asked again, and remembered', async ()
   expect(last).not.toHaveProperty('response_format')
   expect(last.messages[0]).toEqual({ role: 'user', content: 'Be brief.\n\nHi' })
   expect(JSON.stringify(last)).not.toContain('spec.getOperation')
+
+  await connect(model.address, { key, model: 'another' })
+  await chat(body)
+  expect(model.requests.at(-1)!.body, 'the next model has refused nothing').toMatchObject({
+    max_tokens: 100,
+    response_format: { type: 'json_object' },
+    messages: [{ role: 'system' }, { role: 'user' }, { role: 'assistant' }],
+  })
 })
 
 test.each([

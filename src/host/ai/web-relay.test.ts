@@ -43,10 +43,11 @@ test('a page in a browser tab reaches the model of the environment', async () =>
     expect((await ask('/api/auth/csrf', { headers: { origin } })).status).toBe(403)
   }
   // Another program of this machine.
-  const cookie = ''
-  expect((await ask('/api/auth/csrf', { headers: { cookie } })).status).toBe(404)
-  expect((await chat({ 'x-csrf-token': csrfToken, cookie })).status).toBe(403)
-  expect(await (await ask('/api/ai/backend', { headers: { cookie } })).json()).toEqual({ kind: 'none' })
+  for (const cookie of ['', 'kr_enter=guessed', 'theme=kr_enter=the-key', 'kr_enter=the-key-and-more']) {
+    expect((await ask('/api/auth/csrf', { headers: { cookie } })).status, cookie).toBe(404)
+    expect((await chat({ 'x-csrf-token': csrfToken, cookie })).status, cookie).toBe(403)
+    expect(await (await ask('/api/ai/backend', { headers: { cookie } })).json()).toEqual({ kind: 'none' })
+  }
   expect(model.requests).toHaveLength(1)
 })
 

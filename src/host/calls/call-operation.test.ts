@@ -283,18 +283,28 @@ test('what belongs to another document goes over no live connection without a qu
     keys: [],
     foreign,
   }
-  const say = (body: string) =>
-    callOperation(
-      {
-        document: { paths: { '/x': { post: { 'x-websocket': { url: socket.url } } } } },
-        place: { path: '/x', method: 'post' },
-        values: { body },
-      },
-      { engine, folder: hostForTests().folder, network: {}, home },
-      AbortSignal.timeout(60_000),
-    )
-  expect((await say('hello')).response?.body).toContain('hello')
-  const refused = await say('a-live-key-of-github')
-  expect(refused.response).toBeUndefined()
-  expect(refused.error).toBeTruthy()
+  const agent = await started(startAgent())
+  const ways: [Operation, (text: string) => unknown][] = [
+    [{ 'x-websocket': { url: socket.url } }, String],
+    [
+      { 'x-a2a': { binding: 'GRPC', method: 'SendMessage', endpoint: agent.grpc } },
+      (text) => ({ message: { messageId: '1', role: 'ROLE_USER', parts: [{ text }] } }),
+    ],
+  ]
+  for (const [operation, message] of ways) {
+    const say = (text: string) =>
+      callOperation(
+        {
+          document: { paths: { '/x': { post: operation } } },
+          place: { path: '/x', method: 'post' },
+          values: { body: message(text) },
+        },
+        { engine, folder: hostForTests().folder, network: {}, home },
+        AbortSignal.timeout(60_000),
+      )
+    expect((await say('hello')).response?.body).toContain('hello')
+    const refused = await say('a-live-key-of-github')
+    expect(refused.response).toBeUndefined()
+    expect(refused.error).toContain('may not use githubToken')
+  }
 })

@@ -28,6 +28,11 @@ test('a password is kept until another is typed, sealed on the disk and known as
   expect(await profiles.find(id)).toMatchObject({ name: 'Renamed', password: 'Tr0ub4dor&3' })
   expect(await host.secrets()).toEqual(['Tr0ub4dor&3'])
   expect(readFileSync(join(folder, 'databases.json'), 'utf8')).not.toContain('Tr0ub')
+  const spoilt = await save({ name: 'Spoilt', password: 'nobody reads it' })
+  const stored = JSON.parse(readFileSync(join(folder, 'databases.json'), 'utf8'))
+  stored.profiles.find((each: { id: string }) => each.id === spoilt.id).password.sealed = 'v1.AAAA'
+  writeFileSync(join(folder, 'databases.json'), JSON.stringify(stored))
+  expect(await host.secrets(), 'the others are secrets all the same').toEqual(['Tr0ub4dor&3'])
   await save({ id, password: 'changed since' })
   expect((await profiles.find(id)).password).toBe('changed since')
 

@@ -159,6 +159,8 @@ test('whatever else knocks at the callback is sent away', async () => {
   const answers: (number | undefined)[] = []
   shell.openExternal.mockImplementation(async (url: string) => {
     const { hostname, port, pathname } = new URL(new URL(url).searchParams.get('redirect_uri')!)
+    // Also this machine, but no address that anybody was told.
+    await expect(fetch(`http://127.0.0.2:${port}${pathname}`)).rejects.toThrow()
     for (const path of ['//', '//[', '/favicon.ico', `${pathname}/more`])
       await new Promise<void>((done) => {
         get({ hostname, port, path }, ({ statusCode }) => done(void answers.push(statusCode)))

@@ -140,6 +140,17 @@ test('a value that a script sets anew counts, whatever another request has left 
   })
   expect(JSON.parse(answer.result.response!.body).headers['x-a']).toBe('new left')
   expect(answer.result.scripts!.prerequest[0]!.local).toEqual({ kept: 'left' })
+
+  const both = await send(await serve(echo), {
+    variables: {},
+    localVariables: { job: 'left' },
+    values: { header: { 'X-A': '{{job}}' } },
+    scripts: {
+      before: 'pm.environment.set("job", "for all"); pm.variables.set("job", "for this")',
+      after: '',
+    },
+  })
+  expect(JSON.parse(both.result.response!.body).headers['x-a']).toBe('for this')
 })
 
 test('the whole interface that the editor offers works', async () => {

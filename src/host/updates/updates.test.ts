@@ -281,6 +281,7 @@ test('a program without a feed says that it cannot update itself', async () => {
 test.each([
   ['1.10.0', '1.9.9', true],
   ['1.9.0', '1.9.0', false],
+  ['1.8.9', '1.9.0', false],
   ['2.0.0-beta.2', '1.9.0', true],
   ['2.0.0-beta.10', '2.0.0-beta.9', true],
   ['2.0.0', '2.0.0-beta.9', true],

@@ -407,6 +407,9 @@ function initializer(node: Syntax): Entry[] {
   })
 }
 
+/** What stands before the `?` of `order?.Owner.Name`, while the rest of that is read. */
+const asked: Expression[] = []
+
 function expression(node: Syntax | undefined): Expression {
   if (!node) return nothing
   switch (node.type) {
@@ -448,11 +451,16 @@ function expression(node: Syntax | undefined): Expression {
       return { is: 'member', of: expression(node.get('expression')), name: short?.text ?? '' }
     }
     case 'conditional_access_expression': {
-      const binding = node.first('member_binding_expression')
-      const name = binding?.get('name')?.text
-      return name
-        ? { is: 'member', of: expression(node.get('condition')), name }
-        : { is: 'other', parts: node.children.map(expression) }
+      const rest = node.children.at(-1)
+      asked.push(expression(node.get('condition')))
+      const value = expression(rest)
+      asked.pop()
+      return value
+    }
+    case 'member_binding_expression': {
+      const name = node.get('name')
+      const short = name?.type === 'generic_name' ? name.first('identifier') : name
+      return { is: 'member', of: asked.at(-1) ?? nothing, name: short?.text ?? '', isIfThere: true }
     }
     case 'element_access_expression': {
       const at = node.get('subscript')?.children[0]?.children[0]

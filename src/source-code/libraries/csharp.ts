@@ -14,6 +14,7 @@ import {
   type Value,
 } from '../program/values'
 import { boolean, each, format, integer, string } from '../types/basics'
+import { noteSent } from './csharp-validation'
 import { compared } from './java'
 
 /** A set of a database context is a list of its things, which has more to offer than others. */
@@ -45,6 +46,7 @@ const sent: Native = ({ tracer, args }) => {
         : one.is === 'input'
           ? one.input.typed
           : undefined
+  noteSent(tracer, typed)
   return answerTo(tracer, typed) ?? outside('any.Send()')
 }
 

@@ -4,6 +4,7 @@ import type { Program } from '../program/program'
 import { checkerLibrary } from './checkers'
 import { classTransformer } from './class-transformer'
 import { csharpLibrary } from './csharp'
+import { csharpValidation } from './csharp-validation'
 import { drizzleLibrary } from './drizzle'
 import { requestChecks } from './express-validator'
 import { goLibrary } from './go'
@@ -71,7 +72,7 @@ const libraries: Record<LanguageId, readonly Knowledge[]> = {
   ],
   go: [goLibrary, goSettings, goSessions],
   java: [javaLibrary],
-  csharp: [csharpLibrary],
+  csharp: [csharpLibrary, csharpValidation],
   rust: [rustLibrary, rustSettings],
   php: [phpLibrary, fractalLibrary],
 }

@@ -235,7 +235,7 @@ const ready = (isNeeded: boolean): Record<string, Native> => ({
   ReadOnlyField: () => shapeValue('field', new Shape({ readOnly: true }, true)),
   ...each('Field RelatedField', field({}, isNeeded)),
   Raw: field(anything, isNeeded),
-  ...each('List ListField', listField(isNeeded)),
+  ...each('List ListField ListSerializer', listField(isNeeded)),
   ...each('Nested', nested(isNeeded)),
 })
 

@@ -1,5 +1,6 @@
 import { canonicalJson } from '../../base/canonical-json'
 import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
+import { askedIn } from '../types/given'
 import { Noted } from './once'
 import { list, type Outside, object, oneOf, outside, shaped, type Typed, unknown, type Value } from './values'
 
@@ -108,7 +109,7 @@ function fieldsOf(schema: JsonObject): { properties: JsonObject; required: Set<u
   }
   return {
     properties,
-    required: new Set([...listOf(schema.required), ...parts.flatMap((one) => [...one.required]), ...shared]),
+    required: new Set([...askedIn(schema), ...parts.flatMap((one) => [...one.required]), ...shared]),
   }
 }
 

@@ -14,7 +14,7 @@ import { binary } from '../types/basics'
 import { namedFields } from '../types/field-names'
 import { askedIn, sentFor } from '../types/given'
 import { holdsUnknown, isEmpty, saysOnlyObject } from '../types/left-open'
-import { anyOf, type Schemas } from '../types/schemas'
+import { anyOf, type Schemas, withoutNull } from '../types/schemas'
 import { usualHeaders } from './usual-headers'
 
 /** What the code says of one operation, and which parts of it the code does not say. */
@@ -161,7 +161,12 @@ function inputParameters(
   // `headers: Record<string, string>` doesn't either.
   const said = place === 'header' && !typed?.properties ? undefined : typed
   const properties = Object.entries(recordOf(said?.properties))
+  const written = new Set<string>()
   const parameters = [...input.members].flatMap(([name, one]): Parameter[] => {
+    // `headers['X-App'] ?? headers['x-app']` is one header.
+    const isAgain = place === 'header' && written.has(name.toLowerCase())
+    written.add(name.toLowerCase())
+    if (isAgain) return []
     // The type of a parameter says more than its use.
     if (properties.some(([other]) => other === name)) return []
     if (place === 'header' && usualHeaders.test(name)) return []
@@ -196,17 +201,6 @@ function withDescription({ schema, ...parameter }: Parameter): Parameter {
     ...(typeof description === 'string' && { description }),
     schema: rest,
   }
-}
-
-/** A parameter can't be sent as null, only left out. */
-function withoutNull(schema: JsonObject): JsonObject {
-  const { type, anyOf: any, enum: choices } = schema
-  if (Array.isArray(choices) && choices.includes(null))
-    return withoutNull({ ...schema, enum: choices.filter((one) => one !== null) })
-  if (Array.isArray(type)) return { ...schema, type: type.find((one) => one !== 'null') }
-  if (!Array.isArray(any)) return schema
-  const { anyOf: _, ...rest } = schema
-  return { ...anyOf(any.map(recordOf).filter((one) => one.type !== 'null')), ...rest }
 }
 
 /** `const { query, body } = await parse(request)` stands in all handlers: this one does nothing with the body. */

@@ -146,10 +146,13 @@ export const pythonTypes: TypeRules = {
     const args = said?.args ?? []
     const alias = plain(namedArgument(args, 'alias') ?? namedArgument(args, 'serialization_alias'))
     const usual = field.value?.is === 'call' ? undefined : plain(field.value)
+    const isLeft = isLeftOut.test(nameOf(field.type))
     return {
       name: typeof alias === 'string' ? alias : field.name,
       // `Annotated[str | None, Field(default=None)]`
-      required: !hasDefault(field.value ?? said) && !isLeftOut.test(nameOf(field.type)),
+      // An answer has each field; where nothing was set, it has the default.
+      required: !isLeft,
+      isGiven: !isLeft && hasDefault(field.value ?? said),
       schema: {
         ...described(field.doc),
         ...(usual !== undefined && usual !== null && { default: usual }),

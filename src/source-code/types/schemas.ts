@@ -223,29 +223,93 @@ export class Schemas {
     return reference
   }
 
-  /** The same for a request, where the handler refuses it without some fields of a type. */
-  asking(schema: JsonObject, typed: Typed, needed: Contract['needed']): JsonObject {
-    const meaning = this.tracer.meanings.of(typed)
-    const fields = fieldsIn(meaning) ?? []
-    const { language } = typed.module
-    const spelling = meaning.is === 'defined' ? this.#spelling(meaning) : undefined
-    const names = fields.flatMap((field) => {
-      const property = needed.get(fields)?.has(field.name)
-        ? typeRules[language].property(field, { ...emptyOwner, fields: [...fields] })
-        : undefined
-      return property ? nameWritten(field, property, language, spelling) : []
-    })
+  /** The same for a request, where the handler refuses it without some fields of a type, or of one that this holds. */
+  asking(
+    schema: JsonObject,
+    typed: Typed,
+    needed: Contract['needed'],
+    around: readonly unknown[] = [],
+  ): JsonObject {
     const whole = this.resolved(schema)
-    if (!isRecord(whole.properties) || names.length === 0) return schema
-    const required = new Set([...askedIn(whole), ...names])
     const { properties, description } = whole
+    if (!isRecord(properties)) return schema
+    const { language } = typed.module
+    const names: string[] = []
+    const within: Record<string, JsonObject> = {}
+    for (const { fields, spelling, at } of this.#fieldsOf(typed)) {
+      if (around.includes(fields)) continue
+      for (const field of fields) {
+        const property = typeRules[language].property(field, { ...emptyOwner, fields: [...fields] })
+        const name = property && nameWritten(field, property, language, spelling)
+        if (name === undefined || !isRecord(properties[name])) continue
+        const isNeeded = needed.get(fields)?.has(field.name)
+        if (isNeeded) names.push(name)
+        const bare = isNeeded ? withoutNull(properties[name]) : properties[name]
+        if (isNeeded && canonicalJson(bare) !== canonicalJson(properties[name])) within[name] = bare
+        const held = field.type && this.#askingPart(bare, at(field.type), needed, [...around, fields])
+        if (held && held !== bare) within[name] = held
+      }
+    }
+    if (names.length === 0 && Object.keys(within).length === 0) return schema
+    const required = new Set([...askedIn(whole), ...names])
     const own = {
       type: 'object',
       ...(description !== undefined && { description }),
-      properties,
+      properties: { ...properties, ...within },
       required: Object.keys(properties).filter((name) => required.has(name)),
     }
     return typeof schema.$ref === 'string' ? this.named(`${nameOfSchema(schema)}Input`, own) : own
+  }
+
+  /** The same for what a field holds, which may be a list. */
+  #askingPart(
+    schema: JsonObject,
+    typed: Typed,
+    needed: Contract['needed'],
+    around: readonly unknown[],
+  ): JsonObject {
+    const meaning = this.tracer.meanings.of(typed)
+    if (meaning.is === 'form') {
+      const { type } = meaning
+      const inner =
+        type.is === 'nullable' || type.is === 'list' ? { ...meaning.typed, type: type.of } : undefined
+      return inner ? this.#askingPart(schema, inner, needed, around) : schema
+    }
+    if (meaning.is === 'foreign')
+      return meaning.of[0] ? this.#askingPart(schema, meaning.of[0], needed, around) : schema
+    const part = (one: JsonObject) => this.#askingPart(one, typed, needed, around)
+    if (isRecord(schema.items)) {
+      const items = part(schema.items)
+      return items === schema.items ? schema : { ...schema, items }
+    }
+    if (Array.isArray(schema.anyOf)) {
+      const any = schema.anyOf.map(recordOf)
+      const all = any.map(part)
+      return all.every((one, at) => one === any[at]) ? schema : { ...schema, anyOf: all }
+    }
+    return typeof schema.$ref === 'string' ? this.asking(schema, typed, needed, around) : schema
+  }
+
+  /** The fields of a type, and of those that it builds on. */
+  #fieldsOf(
+    typed: Typed,
+    depth = 0,
+  ): { fields: readonly Field[]; spelling: string | undefined; at: (type: Type) => Typed }[] {
+    const meaning = this.tracer.meanings.of(typed)
+    const fields = fieldsIn(meaning)
+    if (!fields) return []
+    const from = meaning.is === 'defined' ? meaning : typed
+    const at = (type: Type): Typed => ({
+      type,
+      module: from.module,
+      ...(from.bound && { bound: from.bound }),
+    })
+    const isDefined = meaning.is === 'defined'
+    const above = isDefined && depth < mostAbove ? this.tracer.meanings.bases(meaning) : []
+    return [
+      { fields, spelling: isDefined ? this.#spelling(meaning) : undefined, at },
+      ...above.flatMap((one) => this.#fieldsOf(one, depth + 1)),
+    ]
   }
 
   /** The schema itself where there is a reference to a component. */
@@ -571,8 +635,10 @@ export class Schemas {
       properties[name] = property.isNullable ? orNull(whole) : whole
       if (shape ? !shape.isOptional : property.required && (typed || language !== 'python'))
         required.push(name)
-      // A part that has to have something has to be there itself.
-      if (property.isGiven && askedIn(this.resolved(whole)).length === 0) given.push(name)
+      // Elsewhere than in Python, a part that has to have something has to be there itself.
+      const isAsked =
+        shape !== undefined || (language !== 'python' && askedIn(this.resolved(whole)).length > 0)
+      if (property.isGiven && !isAsked) given.push(name)
       if (property.groups) groups[name] = property.groups
     }
     const own = {
@@ -983,6 +1049,17 @@ const isHollowList = ({ type, items }: JsonObject): boolean =>
 
 const withoutDoubles = (schemas: readonly JsonObject[]): readonly JsonObject[] =>
   schemas.length < 2 ? schemas : [...new Map(schemas.map((one) => [canonicalJson(one), one])).values()]
+
+/** The same for what can't be null: a parameter that is only left out, a field that a request has to bring. */
+export function withoutNull(schema: JsonObject): JsonObject {
+  const { type, anyOf: any, enum: choices } = schema
+  if (Array.isArray(choices) && choices.includes(null))
+    return withoutNull({ ...schema, enum: choices.filter((one) => one !== null) })
+  if (Array.isArray(type)) return { ...schema, type: type.find((one) => one !== 'null') }
+  if (!Array.isArray(any)) return schema
+  const { anyOf: _, ...rest } = schema
+  return { ...anyOf(any.map(recordOf).filter((one) => one.type !== 'null')), ...rest }
+}
 
 /** One of several; the same schema counts once, and what is not known says nothing beside others. */
 export function anyOf(schemas: readonly JsonObject[]): JsonObject {

@@ -4,7 +4,6 @@ import { expect, test } from 'vitest'
 import { useEngine } from '../../protocol/test/engine-for-tests'
 import { echo, serve, serveProxy } from '../../protocol/test/servers'
 import { hostForTests } from '../../test/host-for-tests'
-import { chosenBackend } from '../call-backend'
 import { Specification } from '../specification'
 import { agentTools, written } from '../test/agent-tools'
 import type { ToolContext } from '../tool'
@@ -54,19 +53,6 @@ test('a request goes where the agent, the user or the operation says, and nowher
   expect((await offered({ ref: 'PUT /pets' })).body).toBe('the own server')
   const relative = sending({ servers: [{ url: '/v1' }, { url: real }], paths }, { baseUrl: '/v1' })
   expect((await relative({})).body).toBe('the real server')
-})
-
-test('a backend that the user has named gets all requests, whatever servers operations have', () => {
-  const elsewhere = { operation: { servers: [{ url: 'https://uploads.test' }] }, pathItems: [] }
-  const chosen = (baseUrl: string) =>
-    chosenBackend(
-      { servers: [{ url: 'https://pets.test' }] },
-      { baseUrl } as ToolContext,
-      undefined,
-      elsewhere,
-    )
-  expect(chosen('http://mine.test')).toBe('http://mine.test')
-  expect(chosen('https://pets.test'), 'only offered by the document').toBeUndefined()
 })
 
 test("requests of an agent leave by the user's proxy", async () => {

@@ -210,8 +210,11 @@ test('a local program starts only as the policy allows', async () => {
     `The STDIO policy does not allow local programs. You can change it in ${path}.`,
   )
 
+  allow({ allowCommands: [process.execPath] })
+  expect(await refused(), 'nobody has switched them on').toContain('does not allow local programs')
   allow({ enabled: true, allowCommands: [process.execPath] })
   expect(await refused({ env: { NODE_OPTIONS: '--x' } })).toContain('the environment variable NODE_OPTIONS')
+  expect(await refused({ cwd: folder }), 'no folder was named').toContain('the working directory')
 
   const inside = join(folder, 'inside')
   const alike = `${inside}-of-others`

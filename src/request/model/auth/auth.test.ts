@@ -97,6 +97,12 @@ test.each([
   expect(sent).toEqual([headers, query])
 })
 
+test('a key that travels as a cookie leaves the others where they are', () => {
+  const headers = { Cookie: 'theme=dark' }
+  applyBrowserAuth({ type: 'apikey', key: 'sid', value: 'k', in: 'cookie' }, headers, {}, i18n.t)
+  expect(headers).toEqual({ Cookie: 'theme=dark; sid=k' })
+})
+
 test.each([
   [{ type: 'digest' }, 'desktop_required', 'Sending this authentication requires the desktop HTTP client.'],
   [{ type: 'apikey', key: '  ' }, 'invalid_request', 'Enter an API key name.'],
@@ -165,6 +171,7 @@ test('only what is no secret may be written down', () => {
   })
   expect(sanitizeStoredAuth({ type: 'bearer', token: secret })).toEqual({ type: 'bearer' })
   expect(sanitizeStoredAuth('bearer')).toEqual({ type: 'none' })
+  expect(sanitizeStoredAuth({ type: 'basic', password: `{{prefix}}${secret}` })).toEqual({ type: 'basic' })
   // Where a secret is kept tells nobody what it is.
   const withVariables: AuthConfig = {
     type: 'oauth2',

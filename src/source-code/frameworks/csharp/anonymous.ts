@@ -1,8 +1,10 @@
-import type { FunctionCode, Parameter } from '../../code'
+import type { Field, FunctionCode, Parameter } from '../../code'
 import type { Guard, SignIn } from '../../program/contract'
+import { fieldsIn } from '../../program/meanings'
 import type { Tracing } from '../../program/natives'
-import type { Located } from '../../program/values'
-import { End } from '../../sign-in/anonymous/ends'
+import { type Located, type Module, plainTextOf, type Typed } from '../../program/values'
+import { End, Thrown } from '../../sign-in/anonymous/ends'
+import { errorOf } from '../../sign-in/anonymous/foreign'
 import { judgeHandler, judgeMiddleware } from '../../sign-in/anonymous/judge'
 import { not } from '../../sign-in/anonymous/operators'
 import {
@@ -10,6 +12,7 @@ import {
   type Given,
   isMissing,
   mayMiss,
+  missing,
   native,
   type Of,
   objectOf,
@@ -21,6 +24,9 @@ import {
 } from '../../sign-in/anonymous/things'
 import type { ForeignCall, Handed, Language, Way } from '../../sign-in/anonymous/way'
 import { type Chain, handlers, waysThrough } from '../../sign-in/anonymous/ways'
+import { csharpName } from '../../types/csharp'
+import { isReference } from '../../types/csharp-references'
+import { Marks } from '../marks'
 import type { Reading } from '../routes'
 import { statusNamed } from '../status'
 
@@ -161,8 +167,19 @@ function handed(way: Way, name: string): Thing | undefined {
   return name === 'Request' || name === 'Response' ? context.members.get(name) : undefined
 }
 
+/** What a method gives where there is nothing to call it on: `name.IsNullOrWhiteSpace()`, `name.Trim()` */
+function lacking(way: Way, name: string, args: Given): Thing | undefined {
+  if (!way.incomplete) return undefined
+  if (/^IsNullOr(?:Empty|WhiteSpace)$/.test(name)) return decided(true)
+  const [own] = way.tracer.names.extensions(way.module, name)
+  if (own) return way.call(started(own, true), [missing, ...args])
+  way.miss()
+  throw new Thrown(errorOf('NullReferenceException', []))
+}
+
 const languageOf = (signIn: SignIn | undefined): Language => ({
   above: 'base',
+  lacking,
   areFieldsFixed: true,
   call,
   make(_, { path, args }) {
@@ -180,19 +197,50 @@ const languageOf = (signIn: SignIn | undefined): Language => ({
   user: () => (signIn ? [signIn] : undefined),
 })
 
-function handedTo(way: Way): Handed {
+/** What a field holds that a request may leave out. */
+function beanOf(way: Way, fields: readonly Field[], isBody: boolean): Thing {
+  return objectOf({ '...': unknown }, (name) => {
+    const field = fields.find((one) => one.name === name)
+    // What is set when it is made is there.
+    if (!field || field.value) return undefined
+    return isBody ? way.read('body', name, fields) : way.read('query', csharpName(name))
+  })
+}
+
+/** What a signed-in request brings for a parameter, unless it lacks that. */
+function sentAs(way: Way, { name, type, marks }: Parameter, module: Module, body: Typed | undefined): Thing {
+  const typed = type && { type: type.is === 'nullable' ? type.of : type, module }
+  const meaning = typed && way.tracer.meanings.of(typed)
+  if (meaning?.is === 'defined' && meaning.code.sort === 'class') {
+    const { fields } = meaning.code
+    const isBody = body !== undefined && fieldsIn(way.tracer.meanings.of(body)) === fields
+    return beanOf(way, fields, isBody)
+  }
+  // A number or a flag that is left out is 0 or `false`.
+  if (!typed || (type.is !== 'nullable' && !isReference(way.tracer, typed))) return unknown
+  const [mark] = marks.filter((one) => one.name.startsWith('From'))
+  const called = plainTextOf(new Marks(way.tracer, module).named(mark, 'Name')) ?? name
+  return way.read(mark?.name === 'FromHeader' ? 'header' : 'query', called)
+}
+
+/** @param body the type that the body of a request is read into */
+function handedTo(way: Way, body?: Typed): Handed {
   const context = contextOf(way)
   return {
     request: context,
-    args: ({ code }) =>
-      code.parameters.map(({ type }) => {
+    args: ({ code, scope }) =>
+      code.parameters.map((parameter) => {
+        const { type } = parameter
         const name = type?.is === 'named' ? lastOf(type.name) : ''
         if (name === 'HttpContext') return context
         if (name === 'ClaimsPrincipal') return userOf(way)
-        return name === 'HttpRequest' ? context.members.get('Request')! : unknown
+        if (name === 'HttpRequest') return context.members.get('Request')!
+        return way.incomplete ? sentAs(way, parameter, scope.module, body) : unknown
       }),
     answer(given) {
-      const said = given.is === 'object' ? given.members.get('status') : undefined
+      // `new ContentResult { StatusCode = 410 }`
+      const made = given.is === 'object' ? given.members : undefined
+      const said = made?.get('StatusCode') ?? made?.get('status')
       const status = statusIn(context.response.members.get('StatusCode')) ?? statusIn(said)
       return new End(status !== undefined && status >= '400' ? 'refused' : 'answered', status, given)
     },
@@ -268,21 +316,34 @@ export function filterGuard({ tracer, contract, route }: Reading, runs: Located<
   return guard
 }
 
+/** A handler on its own, without what stands before it. */
+function chainOf(
+  { contract, route }: Pick<Reading, 'contract' | 'route'>,
+  handler: Located<'function'>,
+  signIn: SignIn | undefined,
+): Chain {
+  return {
+    language: languageOf(signIn),
+    handOver: (way) => handedTo(way, contract.body.typed),
+    asked: { method: contract.method, path: route.path },
+    functions: [handler],
+    hasHandler: true,
+  }
+}
+
+/** Notes what answers an operation, so that others can see what it does without some input. */
+export const noteAnswering = (reading: Reading, handler: Located<'function'>): void => {
+  handlers.set(reading.contract, chainOf(reading, handler, undefined))
+}
+
 /** What a handler does with an anonymous request that reaches it. */
 export function handlerGuard(
   { tracer, contract, route }: Reading,
   handler: Located<'function'>,
   signIn: SignIn | undefined,
 ): Guard {
-  const language = languageOf(signIn)
-  const chain: Chain = {
-    language,
-    handOver: handedTo,
-    asked: { method: contract.method, path: route.path },
-    functions: [handler],
-    hasHandler: true,
-  }
-  handlers.set(contract, chain)
+  const chain = chainOf({ contract, route }, handler, signIn)
+  const { language } = chain
   const ways = waysThrough(tracer, chain)
   const guard = judgeHandler(tracer, language, ways)
   // Whoever looks at nothing refuses for another reason.

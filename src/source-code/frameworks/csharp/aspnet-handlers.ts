@@ -3,7 +3,7 @@ import { type FunctionCode, type Parameter, returnedIn, type Type, type TypeCode
 import { givesNothing } from '../../program/calls'
 import { type Contract, formType, type Reply } from '../../program/contract'
 import type { Call, Native, Tracing } from '../../program/natives'
-import { Noted, once } from '../../program/once'
+import { Noted } from '../../program/once'
 import { isVague } from '../../program/vague'
 import {
   allOf,
@@ -18,12 +18,14 @@ import {
 } from '../../program/values'
 import { binary, each } from '../../types/basics'
 import { csharpName } from '../../types/csharp'
+import { isReference } from '../../types/csharp-references'
 import { schemasOf } from '../../types/schemas'
 import { type DocumentedAnswer, noteDocumented } from '../documented-answers'
 import { Marks } from '../marks'
 import { replyToErrors } from '../replies'
 import type { Reading, Route } from '../routes'
 import { statusOf } from '../status'
+import { isStrict, noteAsked, sets } from './aspnet-asked'
 import { noteHandler } from './aspnet-sign-in'
 
 /** Something of the program makes answers of errors. */
@@ -214,14 +216,6 @@ function placeOf(
   return { place: 'body' }
 }
 
-/** Whether a program sets this anywhere. */
-const sets = (setting: RegExp) =>
-  once(({ program }: Tracing) =>
-    program.paths.some(
-      (path) => path.endsWith('.cs') && setting.test(program.excerpt(path, 1, Number.POSITIVE_INFINITY)),
-    ),
-  )
-
 /** `[ApiController]` says where all parameters come from, unless the program wants to have them from anywhere. */
 const isLeftOpen = sets(/\bSuppressInferBindingSourcesForParameters\s*=\s*true/)
 
@@ -250,17 +244,23 @@ function argumentFor(
   const isPage = sent === 'form'
   const isSent = said === 'body' && isPage && !parameter.marks.some((one) => one.name === 'FromBody')
   const place = isSent ? 'form' : said
-  const isOptional = parameter.optional || parameter.type?.is === 'nullable'
+  const isNullable = parameter.type?.is === 'nullable'
+  const isOptional = parameter.optional || isNullable
   const instance = typed ? tracer.instance(typed) : unknown
+  const isMet = (type: unknown, name: string): boolean => {
+    // A missing list is read as empty, and controllers read a missing flag as `false` and a number as 0, with which
+    // only keys find nothing.
+    if (type === 'array') return false
+    if (typed && isReference(tracer, typed)) return sent !== 'form' && isStrict(tracer, module) !== false
+    return sent === undefined || !/^(?:boolean|integer|number)$/.test(`${type}`) || /id$/i.test(name)
+  }
   const note = (input: Input): Value => {
     const { type, ...rest } = schema
     input.schema = { ...(type !== undefined && { type: Array.isArray(type) ? type[0] : type }), ...rest }
-    // A missing list is read as empty, and controllers read a missing flag as `false` and a number as 0, with which
-    // only keys find nothing.
-    const isZero = sent !== undefined && /^(?:boolean|integer|number)$/.test(`${type}`) && !/id$/i.test(name)
-    const mayLack = type === 'array' || isZero
-    const isAsked = !mayLack || parameter.marks.some(({ name }) => /^(?:Bind)?Required$/.test(name))
-    input.required = !isOptional && isAsked
+    const isMarked = parameter.marks.some(({ name }) => /^(?:Bind)?Required$/.test(name))
+    input.required = parameter.optional
+      ? false
+      : isMarked || (!isNullable && isMet(type, name) ? true : undefined)
     return instance
   }
   switch (place) {
@@ -290,10 +290,11 @@ function argumentFor(
       return instance
     }
     case 'fields':
+      if (typed) noteAsked(tracer, typed, sent === 'body')
       noteFields(
         contract,
         route,
-        recordOf(schemasOf(reading.tracer).resolved(schema).properties),
+        schemasOf(tracer).resolved(typed ? schemasOf(tracer).asking(schema, typed, contract.needed) : schema),
         namesOf(reading, typed),
       )
       return instance
@@ -324,10 +325,10 @@ function namesOf({ tracer }: Reading, typed: Typed | undefined): Record<string, 
 function noteFields(
   contract: Contract,
   { path }: Route,
-  properties: JsonObject,
+  { properties, required }: JsonObject,
   names: Record<string, Called>,
 ): void {
-  for (const [own, property] of Object.entries(properties)) {
+  for (const [own, property] of Object.entries(recordOf(properties))) {
     const { name = own, isHeader = false } = names[own] ?? {}
     const inPath = nameInPath(path, name)
     const isInPath = new RegExp(`\\{\\**${inPath}\\b`).test(path)
@@ -335,6 +336,7 @@ function noteFields(
     const rest = isHeader ? contract.header : contract.query
     const input = isInPath ? contract.path.get(inPath) : rest.get(name)
     input.schema = { ...(type !== undefined && { type: Array.isArray(type) ? type[0] : type }), ...more }
+    if (Array.isArray(required) && required.includes(own)) input.required = true
   }
 }
 
@@ -366,6 +368,8 @@ export function readHandler(reading: Reading, handler: Located<'function'>, sent
   tracer.thrown = []
   const value = tracer.call(handler, args, module)
   contract.isFollowed = true
+  const { body } = contract
+  if (body.typed) noteAsked(tracer, body.typed, sent === 'body')
   noteHandler(reading, handler)
   noteAnswers(reading, handler, value, said, sent !== undefined && !writesNull(tracer))
   noteDocumented(contract, schemasOf(tracer), unsaid)

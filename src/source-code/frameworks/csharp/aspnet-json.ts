@@ -27,7 +27,17 @@ function spellingIn(source: string): string | undefined {
 }
 
 /** Options that a class of the program keeps for all: `JsonDefaults.PascalCase`, and those that it makes them of. */
-function* sharedIn(tracer: Tracing, module: Module, source: string): Generator<string> {
+function* sharedIn(tracer: Tracing, module: Module, source: string, depth = 0): Generator<string> {
+  // `options.JsonSerializerOptions.ConfigureForShop()`, which the program adds to the options
+  for (const [, name = ''] of depth < 3 ? source.matchAll(/\.([A-Z]\w*)\(/g) : []) {
+    for (const { code, scope } of tracer.names.extensions(module, name)) {
+      const [{ type } = {}] = code.parameters
+      if (type?.is !== 'named' || !/^Json\w*(?:Options|Settings)$/.test(type.name)) continue
+      const text = tracer.program.excerpt(scope.module.path, code.line, code.lastLine)
+      yield text
+      yield* sharedIn(tracer, scope.module, text, depth + 1)
+    }
+  }
   for (const [, owner = '', member = ''] of source.matchAll(/\b([A-Z]\w*)\.(\w+)/g)) {
     const type = tracer.names.find(module, owner, 'type')
     if (type?.is !== 'type') continue

@@ -133,7 +133,7 @@ export function refuses(tracer: Tracing, module: Module, mark: Mark): boolean {
 }
 
 const describing =
-  /^(?:\w*(?:Api|Controller)|With|Has|Is|Map|To|Accept|Produces|Consumes|Disable|Enable|Exclude|Cache|Report|Short|Add$|Finally|Http|Route|Api|Swagger|OpenApi|RemoteService|UnitOfWork|Endpoint|Request(?:Size|Form|Timeout)|Response|Output|Action|Non|Area|Tags|Display|Description|Obsolete|Suppress|Debugger|Unconditional|Type|Service|Format|Feature|Require(?:Cors|Feature|Host|RateLimiting|Https))/
+  /^(?:\w*(?:Api|Controller)|IgnoreAnti|With|Has|Is|Map|To|Accept|Produces|Consumes|Disable|Enable|Exclude|Cache|Report|Short|Add$|Finally|Http|Route|Api|Swagger|OpenApi|RemoteService|UnitOfWork|Endpoint|Request(?:Size|Form|Timeout)|Response|Output|Action|Non|Area|Tags|Display|Description|Obsolete|Suppress|Debugger|Unconditional|Type|Service|Format|Feature|Require(?:Cors|Feature|Host|RateLimiting|Https))/
 const asks = /auth|permission|role|scope|sign|protect|token(?<!forgerytoken)|key|user|sso/i
 
 /** Whether that only says more of an endpoint, and refuses no request: `.HasApiVersion(1)`, `[ResponseCache]`. */

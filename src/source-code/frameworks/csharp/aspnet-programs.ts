@@ -28,7 +28,13 @@ export class OfProgram<Thing> {
   }
 
   /** Those of the programs that a file is built into, the nearest first. */
-  around(tracer: Tracing, { path }: Module): Thing[] {
+  around(tracer: Tracing, module: Module): Thing[] {
+    const near = this.near(tracer, module)
+    return near.length > 0 ? near : [...this.#all(tracer).values()]
+  }
+
+  /** The same, where no other program is asked if those say nothing. */
+  near(tracer: Tracing, { path }: Module): Thing[] {
     const parts = projectsIn(tracer.program)
     const own = projectAround(tracer.program, path)
     const holds = (one: string, other: string) => builtOf(parts, one).has(other)
@@ -39,8 +45,8 @@ export class OfProgram<Thing> {
       return programsIn(tracer).some((one) => holds(one, own) && holds(one, project)) ? 3 : 4
     }
     const all = [...this.#all(tracer)].map(([project, said]) => ({ said, distance: distance(project) }))
-    const near = all.filter((one) => one.distance < 4)
-    return (near.length > 0 ? near : all)
+    return all
+      .filter((one) => one.distance < 4)
       .toSorted((one, other) => one.distance - other.distance)
       .map(({ said }) => said)
   }

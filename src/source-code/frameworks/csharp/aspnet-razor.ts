@@ -9,6 +9,7 @@ import { string } from '../../types/basics'
 import { schemasOf } from '../../types/schemas'
 import { Marks, methodsOfType } from '../marks'
 import { joinPaths, type Reading, Routers } from '../routes'
+import { noteForgery } from './aspnet-antiforgery'
 import { style } from './aspnet-branches'
 import { readHandler } from './aspnet-handlers'
 import { noteSignIn } from './aspnet-sign-in'
@@ -173,6 +174,7 @@ function readPageOf(tracer: Tracing, module: Module, markup: string): void {
         read: (reading) => {
           reading.contract.tags = ['Pages']
           noteSignIn(reading, { isAsked, isOpen })
+          noteForgery(reading, model.marks, true)
           for (const field of verb === 'POST' ? model.fields : []) noteBound(reading, marks, field)
           if (method) readHandler(reading, method)
           // Without a result of its own, the page itself is shown.

@@ -1,7 +1,7 @@
 import { type Contract, formType } from '../../program/contract'
 import { type Knowledge, methodsOf, type Native, type Property } from '../../program/natives'
 import { type Input, oneOf, outside, plainTextOf, unknown, type Value } from '../../program/values'
-import { each } from '../../types/basics'
+import { binary, each } from '../../types/basics'
 import { statusOf } from '../status'
 
 // What handlers of ASP.NET that take the whole request read of it: `context.Request.Form["name"]`.
@@ -38,6 +38,25 @@ const named: Native = ({ self, args }) => {
   const name = plainTextOf(args[0])
   if (one.is === 'input' && name !== undefined) one.input.get(name)
   return unknown
+}
+
+/** What a list of texts has: `headers.IfMatch.Count`, `values[0]` */
+const isOfTexts = /^(?:Count|Length|Value|HasValue|First\w*|\d+)$/
+
+/** Each header and parameter is one text, though the code asks it like a list; files may have any name. */
+export function settleInputs({ query, header, body, bodyTypes }: Contract): void {
+  for (const { members } of [query, header, body].filter(({ typed }) => !typed))
+    for (const [name, input] of members) {
+      const parts = [...input.members.keys()]
+      const names = parts.filter((one) => !isOfTexts.test(one))
+      const areFiles = name === 'Files' && bodyTypes.has(formType)
+      if (names.length === 0 && parts.length > 0) input.members.clear()
+      if (!areFiles) continue
+      members.delete(name)
+      bodyTypes.clear()
+      bodyTypes.add('multipart/form-data')
+      for (const one of names.length > 0 ? names : ['file']) body.get(one).schema = binary
+    }
 }
 
 export const wholeRequests: { calls: NonNullable<Knowledge['calls']>; members: Record<string, Property> } = {

@@ -24,10 +24,12 @@ import {
 import { isTestFile } from '../../test-files'
 import { namedArgument } from '../../types/basics'
 import type { Reading } from '../routes'
-import { handlerGuard } from './anonymous'
+import { handlerGuard, noteAnswering } from './anonymous'
+import { noteForgeryFilter } from './aspnet-antiforgery'
 import { describes, filterSource, refuses, typeOf } from './aspnet-marks'
 import { isLenient, middlewareGuards, noteMiddleware } from './aspnet-middleware'
 import { OfProgram } from './aspnet-programs'
+import { settleInputs } from './aspnet-requests'
 
 // Who has to sign in to a program of ASP.NET, and how it knows them.
 
@@ -227,6 +229,8 @@ const looksAtRequest = /\bHeaders\b|\b(?:Forbid|Challenge)\w*\(|\(\s*(?:http\w*|
 export function noteHandler(reading: Reading, handler: Located<'function'>): void {
   const { tracer, contract, route } = reading
   const { code, scope } = handler
+  noteAnswering(reading, handler)
+  settleInputs(contract)
   const places = [[code, scope.module] as const, ...contract.helpers]
   const source = places
     .map(([{ line, lastLine }, { path }]) => tracer.program.excerpt(path, line, lastLine))
@@ -286,7 +290,9 @@ const filtering = says((one) => {
 })
 
 /** `options.Filters.Add<PermissionFilter>()` stands before all controllers. */
-const addFilter: Native = ({ tracer, args, types, module }) => {
+const addFilter: Native = (call) => {
+  const { tracer, args, types, module } = call
+  noteForgeryFilter(call)
   const one = oneOf(args[0])
   const type = one.is === 'object' ? one.type?.type : types[0]?.type
   // `new AuthorizeFilter(policy)`

@@ -7,6 +7,7 @@ import type { Framework } from '../framework'
 import { Marks, meantIn, methodsOfType } from '../marks'
 import { joinPaths, type Reading, Routers, routerValue } from '../routes'
 import { filterGuard } from './anonymous'
+import { antiforgery, noteForgery } from './aspnet-antiforgery'
 import { readAppService } from './aspnet-app-services'
 import { branches, controllerRouter, style } from './aspnet-branches'
 import { conventions, conventionsOf } from './aspnet-conventions'
@@ -150,6 +151,7 @@ function read(tracer: Tracing, module: Module): void {
                   for (const guard of filters.values())
                     if (guard && !isOpen && !isAsked) reading.contract.guards.push(guard)
                   noteSignIn(reading, { isAsked, isOpen, marks: all })
+                  noteForgery(reading, all)
                   // `[AuthorizeAdmin]`, a filter that can't be seen through.
                   const isUnread = (one: Mark) =>
                     one.name.startsWith('Authorize') || isUnreadMark(tracer, module, one)
@@ -282,6 +284,7 @@ export const aspnet: Framework = {
     ...settings.calls,
     ...wholeRequests.calls,
     ...signingIn,
+    ...antiforgery,
     ...conventions,
     ...json,
     ...routeAttributes,

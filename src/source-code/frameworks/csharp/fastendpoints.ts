@@ -23,6 +23,7 @@ import { Marks, methodOf, selfOf } from '../marks'
 import { braces } from '../path-styles'
 import { joinPaths, type Reading, Routers } from '../routes'
 import { statusOf } from '../status'
+import { noteAsked } from './aspnet-asked'
 import { promised } from './aspnet-handlers'
 import { verbs } from './aspnet-marks'
 import { pathBase, usePathBase } from './aspnet-path-base'
@@ -190,7 +191,8 @@ function readEndpoint(
 /** Where each part of the request comes from: `[FromHeader("X-Lang")]`, `[QueryParam]`, or what the address names. */
 function readRequest({ contract, tracer, route }: Reading, typed: Typed): void {
   const schemas = schemasOf(tracer)
-  const schema = schemas.resolved(schemas.ofType(typed))
+  noteAsked(tracer, typed, false)
+  const schema = schemas.resolved(schemas.asking(schemas.ofType(typed), typed, contract.needed))
   // `Endpoint<List<int>>` takes the list itself.
   if (schema.type === 'array' && contract.method !== 'GET') contract.bodyAs('application/json').typed = typed
   const properties = recordOf(schema.properties)

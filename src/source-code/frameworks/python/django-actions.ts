@@ -1,7 +1,6 @@
 import { canonicalJson } from '../../../base/canonical-json'
 import { type JsonObject, recordOf } from '../../../base/record'
 import { documentedView } from '../../libraries/python-spectacular'
-import { formType } from '../../program/contract'
 import { Noted } from '../../program/once'
 import {
   itemsOf,
@@ -20,11 +19,11 @@ import { noteDocumented } from '../documented-answers'
 import { followHandlers } from '../follow-handlers'
 import { replyToErrors } from '../replies'
 import type { Reading } from '../routes'
-import { attribute, basesOf, methodNamed, namesIn, type View, viewAt } from './django-classes'
+import { attribute, methodNamed, namesIn, type View, viewAt } from './django-classes'
 import { ownKey } from './django-data'
 import { noteFilterSet } from './django-filters'
+import { answerAsUsual } from './django-page-views'
 import { paged } from './django-pages'
-import { pageMethods, usual } from './django-ready'
 import { settingsOf } from './django-settings'
 import { readPermissions } from './django-sign-in'
 import { lookupOf } from './django-urls'
@@ -40,20 +39,6 @@ export const actionNow = new Noted<string>()
 export function readOwn(reading: Reading, view: View, method: Located<'function'>): void {
   readPermissions(reading, method.code, view)
   if (followView(reading, view)) answerAsUsual(reading, view)
-}
-
-/** `return super().get(request)`: a page of the framework is shown as usual. */
-function answerAsUsual(reading: Reading, view: View): void {
-  const { tracer, contract } = reading
-  const page = basesOf(tracer, view).find((name) => usual(pageMethods, name))
-  if (!page) {
-    contract.gaps.add('response-schema-unknown')
-    return
-  }
-  const leadsOn = page.endsWith('RedirectView')
-  if (contract.method === 'POST') readForm(reading, view, page)
-  if (leadsOn || contract.method === 'POST') contract.reply({ status: '302' })
-  if (!leadsOn) contract.reply({ status: '200', schema: { type: 'string' }, mediaType: 'text/html' })
 }
 
 function serializerOf(reading: Reading, view: View, action: string): JsonObject {
@@ -91,7 +76,7 @@ export function readAction(reading: Reading, view: View, action: string, own?: L
   if (own && !isAlsoUsual && takesParts(reading, schema)) {
     // What the view writes into them before they are checked isn't sent.
     contract.gaps.add('body-schema-unknown')
-  } else if (/^(?:create|update|partial_update)$/.test(action)) {
+  } else if (takesThing.test(action) && contract.method !== 'GET' && (isAlsoUsual || !readsParts(contract))) {
     contract.bodyAs('application/json').schema ??=
       action === 'partial_update' ? schemasOf(reading.tracer).partial(schema) : schema
   }
@@ -103,6 +88,11 @@ export function readAction(reading: Reading, view: View, action: string, own?: L
   } else contract.reply({ status: action === 'create' ? '201' : '200', schema })
 }
 
+const takesThing = /^(?:create|update|partial_update)$/
+
+/** `lines = request.data['lines']`: what a method reads for itself is the body, whatever it makes of it then. */
+const readsParts = ({ body }: Reading['contract']): boolean => body.members.size > 0 && !body.schema
+
 /** `self.get_serializer(data=request.data['lines'], many=True)`: the serializer describes a part of the body. */
 const takesParts = ({ contract }: Reading, schema: JsonObject): boolean =>
   !contract.body.schema &&
@@ -111,35 +101,6 @@ const takesParts = ({ contract }: Reading, schema: JsonObject): boolean =>
     (part) =>
       part.schema && canonicalJson(recordOf(part.schema.items ?? part.schema)) === canonicalJson(schema),
   )
-
-/** A page with a form takes what that asks for; one that deletes something only wants to be asked. */
-export function readForm(reading: Reading, view: View, base: string): void {
-  const { contract, tracer } = reading
-  if (base.endsWith('DeleteView')) {
-    contract.isFollowed = true
-    return
-  }
-  const form = attribute(tracer, view, 'form_class')
-  if (form?.is !== 'type' || methodNamed(tracer, view, 'get_form_class')) return
-  const schema = schemasOf(reading.tracer).ofValue(form)
-  const { properties } = schemasOf(reading.tracer).resolved(schema)
-  if (Object.keys(recordOf(properties)).length === 0) return
-  const hasFile = Object.values(recordOf(properties)).some((one) => recordOf(one).format === 'binary')
-  contract.bodyAs(hasFile ? 'multipart/form-data' : formType).schema = schema
-}
-
-/** `paginate_by = 10`, and what a list is searched by. */
-export function readPage(reading: Reading, view: View): void {
-  const { tracer, contract } = reading
-  const size = attribute(tracer, view, 'paginate_by')
-  if (size && !(size.is === 'constant' && size.value === null)) contract.query.get('page').schema = integer
-  if (!basesOf(tracer, view).some((name) => name.endsWith('FilterView'))) return
-  const fields = attribute(tracer, view, 'filterset_fields')
-  for (const name of fields?.is === 'object' ? fields.members.keys() : namesIn(fields))
-    contract.query.get(name).schema = { type: 'string' }
-  const filters = attribute(tracer, view, 'filterset_class')
-  if (filters ? !noteFilterSet(reading, filters) : !fields) contract.gaps.add('query-unknown')
-}
 
 /** `filterset_fields = ['status']`, and the words that search and order. */
 function noteFilters(reading: Reading, view: View, schema: JsonObject): void {

@@ -336,8 +336,13 @@ function allWritten(schema: JsonObject): JsonObject {
 const form: Native = ({ tracer, self, named, args }) => {
   const schema = schemasOf(tracer).ofValue(self)
   const sent = allOf(named.get('data') ?? args[0] ?? unknown).find((one) => one.is === 'input')
-  if (sent?.is === 'input' && isKnownForm(schemasOf(tracer).resolved(schema)))
+  if (sent?.is === 'input' && isKnownForm(schemasOf(tracer).resolved(schema))) {
     takeAs(tracer, sent.input, withOther(tracer, sent.input.schema, schema))
+    // A page that searches is shown without any words, too.
+    if (sent.input === tracer.contract.query)
+      for (const name of Object.keys(recordOf(schemasOf(tracer).resolved(schema).properties)))
+        delete sent.input.get(name).required
+  }
   return shapeValue('django.form', new Shape(schema))
 }
 
@@ -350,6 +355,15 @@ function withOther(tracer: Tracing, before: JsonObject | undefined, schema: Json
   if (!isOther) return schema
   const properties = { ...first, ...second }
   return { type: 'object', properties, 'x-discovery-incomplete': ['type'] }
+}
+
+/** A box that isn't checked isn't sent. One that a form declares by itself has to be checked. */
+export function asForm(schema: JsonObject, declared: readonly string[] = []): JsonObject {
+  const { required: all, ...rest } = schema
+  const isBox = (name: unknown) =>
+    recordOf(recordOf(schema.properties)[String(name)]).type === 'boolean' && !declared.includes(String(name))
+  const required = listOf(all).filter((name) => !isBox(name))
+  return { ...rest, ...(required.length > 0 && { required }) }
 }
 
 const isKnownForm = (schema: JsonObject) => Object.keys(recordOf(schema.properties)).length > 0
@@ -452,7 +466,10 @@ export const djangoData: Knowledge = {
       const whole = withMethods(type, own, tracer)
       return isOfModel ? allWritten(modelSerializer(type, whole, tracer)) : whole
     }),
-    'django.forms.ModelForm': modelSerializer,
+    'django.forms.ModelForm': (type, own, tracer) => {
+      const declared = Object.keys(recordOf(own.properties))
+      return asForm(modelSerializer(type, own, tracer), declared)
+    },
   },
   calls: {
     ...writtenKnowledge.calls,

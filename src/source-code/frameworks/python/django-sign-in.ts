@@ -1,6 +1,6 @@
 import type { FunctionCode } from '../../code'
 import { bothRules } from '../../libraries/python-texts'
-import type { Contract, SignIn } from '../../program/contract'
+import { type Contract, type SignIn, signIns } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
 import {
   allOf,
@@ -190,22 +190,30 @@ function readRules(
     } else if (isRest && (!answerer || answerer.does === 'answers')) contract.guards.push({ does: 'answers' })
   }
   if ((isOpen && !isRefused) || isJoined) return
-  const how = namesIn(asking).join()
-  if (/JWT|Bearer|OAuth2/.test(how) || ways.some((one) => sendsBearer(tracer, one)))
-    contract.signedIn('bearerAuth')
-  else if (/TokenAuthentication/.test(how)) {
-    contract.security.set('tokenAuth', {
-      scheme: { type: 'apiKey', in: 'header', name: 'Authorization' },
-      scopes: [],
-    })
-  } else if (/Basic/.test(how)) contract.signedIn('basicAuth')
-  else if (/Session/.test(how)) askForSession(contract)
-  else {
-    const own = ways.flatMap((one) => signInOfClass(tracer, one) ?? [])[0]
-    if (own) contract.signedInBy(own)
-    else contract.gaps.add('auth-unknown')
-  }
+  const found = asking ? ways.flatMap((one) => signInBy(tracer, one) ?? []) : usualWays(tracer)
+  for (const one of found) contract.signedInBy(one)
+  if (found.length === 0) contract.gaps.add('auth-unknown')
 }
+
+const basic: SignIn = { name: 'basicAuth', scheme: signIns.basicAuth }
+const bearer: SignIn = { name: 'bearerAuth', scheme: signIns.bearerAuth }
+/** `Authorization: Token …` */
+const token: SignIn = {
+  name: 'tokenAuth',
+  scheme: { type: 'apiKey', in: 'header', name: 'Authorization' },
+}
+
+/** How a request shows who sends it, for a class of these: any of them is enough. */
+function signInBy(tracer: Tracing, way: Value): SignIn | undefined {
+  const names = [nameOf(way), ...(way.is === 'type' ? basesOf(tracer, way) : [])].join()
+  if (/JWT|JSONWebToken|Bearer|OAuth2/.test(names) || sendsBearer(tracer, way)) return bearer
+  if (/TokenAuthentication/.test(names)) return token
+  if (/BasicAuth/.test(names)) return basic
+  return /Session/.test(names) ? session : signInOfClass(tracer, way)
+}
+
+/** Where settings that are known don't say it, there are these two. */
+const usualWays = (tracer: Tracing): SignIn[] => (speaksOfNone(settingsOf(tracer)) ? [session, basic] : [])
 
 /** Settings that are all known: the framework lets everybody in where they don't say otherwise. */
 const speaksOfNone = (settings: Value | undefined): boolean => {
@@ -318,6 +326,7 @@ export function isOfFramework(
 ): boolean {
   if (!view) return Boolean(code?.marks.some(({ name }) => /(?:^|\.)api_view$/.test(name)))
   const bases = basesOf(tracer, view)
+  if (bases.some((name) => /^(?:GenericViewSet|GenericAPIView|APIView)$/.test(name))) return true
   return !bases.some((name) => name === 'View' || Object.hasOwn(pageMethods, name) || handsOut.test(name))
 }
 const handsOut = /^(?:Token(?:Obtain|Refresh|Verify|View)\w*|Obtain(?:AuthToken|JSONWebToken)\w*)$/

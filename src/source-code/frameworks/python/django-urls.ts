@@ -254,6 +254,12 @@ const extended: Native = ({ self, args }) => {
   return unknown
 }
 
+/** `self.registry.append((prefix, viewset, basename))`, where a router registers in a way of its own. */
+const appended: Native = (call) => {
+  const router = call.self?.is === 'outside' ? call.self.self : undefined
+  return viewSetsOf(router) && register({ ...call, self: router, args: itemsOf(call.args[0]) })
+}
+
 const routers = 'DefaultRouter SimpleRouter ExtendedDefaultRouter ExtendedSimpleRouter'
   .split(' ')
   .flatMap((name) =>
@@ -268,6 +274,7 @@ export const urlCalls: Record<string, Native> = {
   'django.conf.urls.i18n.i18n_patterns': translated,
   // That of a router of the program's own class has no more than its name.
   ...each('django.router.registry.extend registry.extend', extended),
+  ...each('django.router.registry.append registry.append', appended),
   ...Object.fromEntries(routers.map((name) => [name, (call: Call) => router(call)])),
   ...each(
     'rest_framework_nested.routers.NestedDefaultRouter rest_framework_nested.routers.NestedSimpleRouter',

@@ -20,7 +20,7 @@ import { sourceOf } from '../handler-code'
 import { allMethods, methodOf } from '../marks'
 import type { Reading, Router } from '../routes'
 import { failsAt } from './arguments'
-import { followView, noteKeys, readAction, readForm, readOwn, readPage } from './django-actions'
+import { followView, noteKeys, readAction, readOwn } from './django-actions'
 import { attribute, basesOf, foreignBases, methodNamed, typeOf } from './django-classes'
 import {
   admitted,
@@ -31,6 +31,7 @@ import {
   methodsOfForeign,
   showAs,
 } from './django-packages'
+import { readPage } from './django-page-views'
 import {
   actionMethods,
   actionsOf,
@@ -41,7 +42,7 @@ import {
   usual,
   verbs,
 } from './django-ready'
-import { rendersAnew } from './django-renderers'
+import { renderAnswers } from './django-renderers'
 import { admit, askBehind, asksOnPage, readPermissions } from './django-sign-in'
 import { after, lookupOf, lostViewSets, type ViewSets } from './django-urls'
 
@@ -162,8 +163,7 @@ export function addView(
       // A form never comes with a GET; a helper that looks into one serves other methods, too.
       if (method === 'GET') reading.contract.bodyTypes.delete(formType)
       if (asksThere) admit(reading, 'session')
-      const sends = reading.contract.replies.some((one) => one.status.startsWith('2') && one.mediaType)
-      if (sends && rendersAnew(tracer, view, module)) reading.contract.gaps.add('response-schema-unknown')
+      renderAnswers(reading, view, module)
     }
     router.add({ is: 'route', route: { method, path, module, line, handlers: [handler], read } })
   }
@@ -189,8 +189,7 @@ export function addView(
           reading.contract.reply({ status: isTrue(forever) ? '301' : '302' })
           return
         }
-        if (method === 'POST' && view.is === 'type') readForm(reading, view, name)
-        if (/(?:List|Filter)View$/.test(name) && view.is === 'type') readPage(reading, view)
+        if (view.is === 'type') readPage(reading, view, name)
         reading.contract.reply({ schema: { type: 'string' }, mediaType: 'text/html' })
         // A form that is right leads to another page.
         if (method === 'POST') reading.contract.reply({ status: '302' })
@@ -348,6 +347,7 @@ export function addViewSets(
           read: (reading) => {
             for (const [, name] of path.matchAll(/<(\w+)>/g)) reading.contract.path.get(name!)
             follow(reading)
+            renderAnswers(reading, view, module)
             noteKeys(reading, new Map([...(above ?? []), ...(outer ?? []), [own, view]]))
           },
         },

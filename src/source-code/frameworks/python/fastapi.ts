@@ -25,6 +25,7 @@ import {
   type Value,
 } from '../../program/values'
 import { binary, each, isAnything } from '../../types/basics'
+import { askedIn } from '../../types/given'
 import { isEmpty, saysSomeObject } from '../../types/left-open'
 import { hasDefault, pythonLimits } from '../../types/python'
 import type { Schemas } from '../../types/schemas'
@@ -45,6 +46,7 @@ import {
   responseClass,
   usualResponse,
   withGiven,
+  withoutLeft,
 } from './fastapi-responses'
 import { schemeCalls } from './fastapi-schemes'
 import { accountKnowledge } from './fastapi-users'
@@ -204,8 +206,13 @@ export function read(reading: Reading, named: Named): void {
     const mediaType = ownMediaType(reading, value)
     const schemas = schemasOf(tracer)
     const told = model && !isNone ? { schema: schemas.ofValue(model) } : { typed: typedIn(scope, returns!) }
-    const closed = withGiven(schemas, told.schema ?? schemas.ofType(told.typed), value)
-    contract.reply({ status, ...(closed ? { schema: closed } : told), ...(mediaType && { mediaType }) })
+    const schema = told.schema ?? schemas.ofType(told.typed)
+    const closed = withoutLeft(schemas, withGiven(schemas, schema, value) ?? schema, named)
+    contract.reply({
+      status,
+      ...(closed === schema ? told : { schema: closed }),
+      ...(mediaType && { mediaType }),
+    })
     replyBeside(reading, value, status)
   }
   // `-> None` is written as that.
@@ -368,7 +375,7 @@ function takeModel({ tracer, contract }: Reading, type: Pick<Located<'type'>, 'c
       : {}
   const properties = Object.entries(recordOf(schema.properties))
   for (const [name, one] of properties)
-    note(contract.query.get(name), withoutNull(recordOf(one)), listOf(schema.required).includes(name))
+    note(contract.query.get(name), withoutNull(recordOf(one)), askedIn(schema).includes(name))
   return properties.length > 0
 }
 

@@ -347,11 +347,17 @@ export class Walk extends Way {
   #follow(one: Statement, names: Names): Thing | undefined {
     this.#step()
     switch (one.is) {
-      case 'let':
+      case 'let': {
+        const { length } = this.looked
         this.#bind(one.to, this.#opened(one.to, this.#result(one.to, this.#declared(one, names))), names)
         if (typeof one.to === 'string' && one.value && (isCall(one.value) || isOfSettings(one.value, names)))
           names.found.add(one.to)
+        if (typeof one.to === 'string' && this.looked.length === length + 1) {
+          names.sought ??= new Map()
+          names.sought.set(one.to, this.looked[length]!)
+        }
         return undefined
+      }
       case 'set':
         this.assign(
           one.to,
@@ -407,6 +413,8 @@ export class Walk extends Way {
       const isFilled = test && this.truthOf(test) === undefined && fillsGap(when, body)
       if (test && !isFilled && !this.decide(test, when)) {
         if (isMissed(test)) {
+          const sought = when?.is === 'name' ? names.soughtAs(when.name) : undefined
+          if (sought && onlyRefuses(body)) sought.isUnwanted = true
           this.#missSets(body, names)
           // `if (sso.blocks(request)) …`: what can't be read may find more than we take it to.
           this.isUnsure ||= this.isShown && this.looked.length === 0 && refusal.test(JSON.stringify(body))
@@ -544,6 +552,20 @@ function missingIn(when: Expression): Expression | undefined {
     return when.right.is === 'constant' && when.right.value === null ? when.left : undefined
   const asks = when.is === 'call' && when.to.is === 'member' && /^is(?:Blank|Empty|Null)$/.test(when.to.name)
   return asks ? when.args[0]?.value : undefined
+}
+
+/** `throw new Problem('No keys here')`, `return { success: false, error: 'No keys here' }` */
+function onlyRefuses(body: readonly Statement[]): boolean {
+  const [only, another] = body.filter((one) => !isLog(one))
+  if (!only || another) return false
+  if (only.is !== 'return' || only.value?.is !== 'object') return only.is === 'throw'
+  return only.value.entries.some(
+    ({ key, value }) =>
+      key?.is === 'text' &&
+      /^(?:success|ok|valid|authenticated)$/i.test(key.value) &&
+      value.is === 'constant' &&
+      value.value === false,
+  )
 }
 
 /** `if (isVerbose()) log.debug(…)` */

@@ -34,6 +34,8 @@ export interface Looked {
   name: string
   /** It was put into a variable that this path hasn't asked for. */
   isUnused?: boolean
+  /** Whoever shows it is refused: `if (apiKey) throw new Problem('No keys here')`. */
+  isUnwanted?: boolean
 }
 
 /** A call of something that the program does not define. */

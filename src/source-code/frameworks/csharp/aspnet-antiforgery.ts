@@ -1,0 +1,60 @@
+import type { Mark } from '../../code'
+import type { Native } from '../../program/natives'
+import { oneOf, outside, plainTextOf, texts, type Value } from '../../program/values'
+import type { Reading } from '../routes'
+import { OfProgram } from './aspnet-programs'
+
+// What changes something is refused without a token from one of the program's own pages.
+
+interface Said {
+  header: string
+  /** `options.Filters.Add(new AutoValidateAntiforgeryTokenAttribute())` */
+  isForAll?: true
+}
+const said = new OfProgram((): Said => ({ header: 'RequestVerificationToken' }))
+
+const validates = /^(?:Auto)?ValidateAnti[fF]orgeryToken(?:Attribute)?$/
+
+/** A filter before all controllers: that class, its type or one of it. */
+export const noteForgeryFilter: Native = ({ tracer, args, types }) => {
+  const one = oneOf(args[0])
+  const typed = one.is === 'outside' ? one.types?.[0] : types[0]
+  const type = typed?.type.is === 'named' ? typed.type.name : ''
+  if ([one.is === 'outside' ? one.path.replace(/\(\)$/, '') : '', type].some((name) => validates.test(name)))
+    said.now(tracer).isForAll = true
+  return undefined
+}
+
+export const antiforgery: Record<string, Native> = {
+  'any.AddAntiforgery': ({ tracer, args, module, self }) => {
+    if (args[0]) tracer.call(args[0], [outside('AntiforgeryOptions')], module)
+    return self
+  },
+  'AntiforgeryOptions.HeaderName=': ({ tracer, args }): Value | undefined => {
+    const name = plainTextOf(args[0])
+    if (name) said.now(tracer).header = name
+    return undefined
+  },
+}
+
+/**
+ * Pages send it in their forms as well; the header does for all.
+ * @param isPage Razor Pages always want it
+ */
+export function noteForgery(
+  { contract, tracer, route }: Reading,
+  marks: readonly Mark[],
+  isPage = false,
+): void {
+  const around = said.near(tracer, route.module)
+  const own = marks.find(({ name }) => validates.test(name) || name === 'IgnoreAntiforgeryToken')
+  const isAsked = own
+    ? own.name !== 'IgnoreAntiforgeryToken'
+    : isPage || around.some(({ isForAll }) => isForAll)
+  const isSafe =
+    /^(?:GET|HEAD|OPTIONS|TRACE)$/.test(contract.method) && own?.name !== 'ValidateAntiForgeryToken'
+  if (!isAsked || isSafe) return
+  const token = contract.header.get(around[0]?.header ?? 'RequestVerificationToken')
+  token.schema = texts
+  token.required = true
+}

@@ -1,0 +1,220 @@
+import type { Expression, Field, FunctionCode, TypeCode } from '../code'
+import type { Contract } from '../program/contract'
+import type { Meaning } from '../program/meanings'
+import { type Call, type Knowledge, methodsOf, type Native, type Tracing } from '../program/natives'
+import { once } from '../program/once'
+import { type Located, type Module, oneOf, outside, type Typed, unknown, type Value } from '../program/values'
+import { each } from '../types/basics'
+import { isReference } from '../types/csharp-references'
+
+// `class CarValidator : AbstractValidator<Car> { CarValidator() { RuleFor(car => car.Name).NotEmpty(); } }`, as the
+// package FluentValidation has it: what a request has to bring.
+
+/** What a rule says of one property; `within` are those of what it holds. */
+interface Rule {
+  path: readonly string[]
+  isNeeded: boolean
+  /** It isn't null. */
+  isSome?: boolean
+  within: readonly Rule[]
+}
+
+const rulesOf = once((): Map<Value, Rule[]> => new Map())
+const noted = (tracer: Tracing, validator: Value): Rule[] => {
+  const all = rulesOf(tracer)
+  const own = all.get(validator) ?? []
+  all.set(validator, own)
+  return own
+}
+
+const rule = 'FluentRule'
+const ruleIn = ({ self }: Call): Rule | undefined => {
+  const one = oneOf(self)
+  return one.is === 'outside' && one.path === rule ? (one.data as Rule) : undefined
+}
+
+/** `car => car.Owner.Name` */
+function pathIn({ body, parameters }: FunctionCode): string[] | undefined {
+  const [last] = body
+  let one: Expression | undefined = last?.is === 'return' ? last.value : undefined
+  const path: string[] = []
+  while (one?.is === 'member') {
+    path.unshift(one.name)
+    one = one.of
+  }
+  return one?.is === 'name' && one.name === parameters[0]?.name ? path : undefined
+}
+
+const ruleFor: Native = (call) => {
+  const { tracer, self, args, scope } = call
+  const to = oneOf(args[0])
+  const path = to.is === 'function' ? pathIn(to.code) : undefined
+  const validator = self ? oneOf(self) : scope?.object
+  const made: Rule = { path: path ?? [], isNeeded: false, within: [] }
+  if (validator && path) noted(tracer, validator).push(made)
+  return outside(rule, { data: made })
+}
+
+const needing: Native = (call) => {
+  const own = ruleIn(call)
+  if (own) own.isNeeded = true
+  return call.self
+}
+
+/** `GreaterThan(0)`, `InclusiveBetween(1, 5)`: a number that is left out is 0. */
+const over =
+  (least: number): Native =>
+  (call) => {
+    const from = oneOf(call.args[0])
+    return from.is === 'constant' && typeof from.value === 'number' && from.value >= least
+      ? needing(call)
+      : call.self
+  }
+
+const allowsNull = /\bnull\b|NullOr|HasValue|\?\./
+
+/** `Must(Currencies.Has)`, `Must(name => name.Length > 2)`: what doesn't speak of null wants something. */
+const must: Native = (call) => {
+  const own = ruleIn(call)
+  const test = oneOf(call.args[0])
+  if (!own || test.is !== 'function') return call.self
+  const { code, scope } = test
+  const source = call.tracer.program.excerpt(scope.module.path, code.line, code.lastLine)
+  if (!allowsNull.test(source)) own.isSome = true
+  return call.self
+}
+
+/** `.NotEmpty().When(car => car.IsSold)` says it for some requests alone. */
+const sometimes: Native = (call) => {
+  const own = ruleIn(call)
+  if (own) Object.assign(own, { isNeeded: false, isSome: false, within: [] })
+  return call.self
+}
+
+const withValidator: Native = (call) => {
+  const own = ruleIn(call)
+  if (own && call.args[0]) own.within = [...own.within, ...rulesBy(call.tracer, oneOf(call.args[0]))]
+  return call.self
+}
+
+/** A method that the program adds for its own rules: `RuleFor(car => car.Id).ValidId()`. */
+const ownRule: Native = (call) => {
+  const { tracer, module, self, args } = call
+  const own = tracer.names.extensions(module, String(call.data))[0]
+  if (own && self) tracer.invoke(own, { ...call, self: undefined, args: [self, ...args] })
+  return self
+}
+
+/** Those of a validator, also of one that is injected. */
+function rulesBy(tracer: Tracing, validator: Value): readonly Rule[] {
+  const own = rulesOf(tracer).get(validator)
+  if (own || validator.is !== 'instance') return own ?? []
+  const meaning = tracer.meanings.of(validator.typed)
+  return meaning.is === 'defined' ? rulesIn(tracer, meaning) : []
+}
+
+const made = once((): Map<TypeCode, readonly Rule[]> => new Map())
+
+function rulesIn(
+  tracer: Tracing,
+  { code, module }: Pick<Located<'type'>, 'code' | 'module'>,
+): readonly Rule[] {
+  const known = made(tracer).get(code)
+  if (known) return known
+  made(tracer).set(code, [])
+  const validator = tracer.call({ is: 'type', code, module, statics: new Map() }, [], module)
+  const found = rulesOf(tracer).get(oneOf(validator)) ?? []
+  made(tracer).set(code, found)
+  return found
+}
+
+/** The validators of a program, by the types that they are for. */
+const validators = once((tracer: Tracing): Map<TypeCode, Located<'type'>[]> => {
+  const all = new Map<TypeCode, Located<'type'>[]>()
+  const look = (code: TypeCode, module: Module, around: readonly TypeCode[]): void => {
+    for (const base of code.bases) {
+      const [of] = base.is === 'named' && /(?:^|\.)(?:Abstract)?Validator$/.test(base.name) ? base.of : []
+      if (of?.is !== 'named') continue
+      // A type beside it comes before all others of its name.
+      const beside = around.flatMap(({ inner }) => inner).find((one) => one.name === of.name)
+      const meaning = tracer.meanings.of({ type: of, module })
+      const meant = beside ?? (meaning.is === 'defined' ? meaning.code : undefined)
+      if (meant) all.set(meant, [...(all.get(meant) ?? []), { is: 'type', code, module, statics: new Map() }])
+    }
+    for (const inner of code.inner) look(inner, module, [code, ...around])
+  }
+  const files = new Set(
+    ['AbstractValidator', 'Validator'].flatMap((name) => tracer.program.building('csharp', name)),
+  )
+  for (const module of files) for (const { code } of module.types.values()) look(code, module, [])
+  return all
+})
+
+/** What the code hands to a mediator while it answers a request, which has it checked. */
+const handed = new WeakMap<Contract, Set<TypeCode>>()
+
+export function noteSent({ contract, meanings }: Tracing, typed: Typed | undefined): void {
+  const meaning = typed && meanings.of(typed)
+  if (meaning?.is === 'defined') handed.set(contract, (handed.get(contract) ?? new Set()).add(meaning.code))
+}
+
+type Defined = Meaning & { is: 'defined' }
+
+/** Notes the fields that the rules for a type ask for, and those of what it holds. */
+export function noteChecked(tracer: Tracing, meaning: Defined): void {
+  const apply = (rules: readonly Rule[], to: Defined, depth = 0): void => {
+    for (const { path, isNeeded, isSome, within } of rules) {
+      let owner: Defined | undefined = to
+      for (const [at, name] of path.entries()) {
+        const field: Field | undefined = owner?.code.fields.find((one) => one.name === name)
+        if (!owner || !field) return
+        const type = field.type?.is === 'nullable' ? field.type.of : field.type
+        const typed: Typed | undefined = type && { type, module: owner.module, bound: owner.bound }
+        // `order.Owner.Name` fails without an owner.
+        const isAsked = isNeeded || at < path.length - 1 || (isSome && typed && isReference(tracer, typed))
+        if (isAsked) needField(tracer, owner, field)
+        const held = typed && tracer.meanings.of(typed)
+        owner = held?.is === 'defined' ? held : undefined
+      }
+      if (owner && depth < 5) apply(within, owner, depth + 1)
+    }
+  }
+  for (const one of validators(tracer).get(meaning.code) ?? []) apply(rulesIn(tracer, one), meaning)
+  for (const command of handed.get(tracer.contract) ?? [])
+    for (const one of validators(tracer).get(command) ?? [])
+      for (const {
+        path: [first, ...path],
+        ...rest
+      } of rulesIn(tracer, one)) {
+        const field = command.fields.find(({ name }) => name === first)
+        const held = field?.type && tracer.meanings.of({ type: field.type, module: one.module })
+        if (held?.is === 'defined' && held.code === meaning.code && path.length > 0)
+          apply([{ ...rest, path }], meaning)
+      }
+}
+
+function needField({ contract: { needed } }: Tracing, { code: { fields } }: Defined, { name }: Field): void {
+  needed.set(fields, (needed.get(fields) ?? new Set()).add(name))
+}
+
+export const csharpValidation: Knowledge = {
+  calls: {
+    ...each('RuleFor any.RuleFor', ruleFor),
+    Include: ({ tracer, args, scope }) => {
+      const validator = scope?.object
+      if (validator && args[0]) noted(tracer, validator).push(...rulesBy(tracer, oneOf(args[0])))
+      return undefined
+    },
+    // What stands in there holds for some requests alone.
+    ...each('When WhenAsync Unless UnlessAsync RuleSet', () => unknown),
+    ...methodsOf<Native>([rule], {
+      ...each('NotEmpty NotNull', needing),
+      GreaterThan: over(0),
+      ...each('GreaterThanOrEqualTo InclusiveBetween', over(1)),
+      ...each('When WhenAsync Unless UnlessAsync', sometimes),
+      Must: must,
+      SetValidator: withValidator,
+      '*': ownRule,
+    }),
+  },
+}
