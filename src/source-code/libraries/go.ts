@@ -154,6 +154,13 @@ const converted = (schema: typeof string): Native => {
   }
 }
 
+/** `time.Parse("2006-01-02", c.Query("from"))`: an empty text is no time. */
+const timeRead: Native = ({ tracer, args: [, from] }) => {
+  const error: Value = { is: 'unknown' }
+  if (from?.is === 'input') askedBeside(tracer).set(error, from.input)
+  return list([shaped(format('date-time')), error])
+}
+
 /** `validate.Var(c.Query("email"), "required,email")` gives an error for what is missing. */
 const checkedByTags: Native = ({ tracer, args: [value, tags] }) => {
   const error: Value = { is: 'unknown' }
@@ -273,6 +280,7 @@ export const goLibrary: Knowledge = {
     ...each('strconv.Atoi strconv.ParseInt strconv.ParseUint', converted(integer)),
     'strconv.ParseFloat': converted(number),
     'strconv.ParseBool': converted(boolean),
+    ...each('time.Parse time.ParseInLocation', timeRead),
     ...each('uuid.Parse uuid.FromString', converted(format('uuid'))),
     ...each('cast.ToInt cast.ToInt32 cast.ToInt64 cast.ToUint cast.ToUint32 cast.ToUint64', becomes(integer)),
     ...each('cast.ToFloat32 cast.ToFloat64', becomes(number)),

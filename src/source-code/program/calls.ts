@@ -492,7 +492,8 @@ export class Calls {
   #asBefore(code: FunctionCode, { args }: Call): Value | undefined {
     const known = this.#idle.get(code)
     if (!known) return undefined
-    return args[known.handed] ?? (isToldElse(known.args, args) ? undefined : known.value)
+    const isOther = known.args.length !== args.length || isToldElse(known.args, args)
+    return args[known.handed] ?? (isOther ? undefined : known.value)
   }
 
   /** Notes the names of the functions that are called on the way to an answer. */
@@ -800,6 +801,7 @@ export class Calls {
       scope,
       (local, found) => scope.give(local, found),
     )
+    if (type?.is === 'named' && type.name === 'any' && isSurelyThere(value)) scope.keepThere(name)
   }
 
   /** While a Java program is put together, `addServlets(null)` means just that, too. */
@@ -1065,6 +1067,12 @@ const lastOf = (path: string) => path.slice(path.lastIndexOf('.') + 1)
 /** `str` of Python, or that or nothing */
 const isText = (type: Type | undefined): boolean =>
   type?.is === 'nullable' ? isText(type.of) : type?.is === 'named' && type.name === 'str'
+
+/** Only `nil` itself equals that as an `any` of Go, not a pointer that leads nowhere. */
+const isSurelyThere = (value: Value | undefined): boolean =>
+  value !== undefined &&
+  allOf(value).every((one) => /^(?:instance|object|list|text|shaped)$/.test(one.is) || isBoolean(one))
+const isBoolean = (one: Value) => one.is === 'constant' && typeof one.value === 'boolean'
 
 const meant = (value: Value): Value =>
   value.is === 'constant' && typeof value.value === 'boolean' ? { ...value, isSure: true } : value

@@ -46,6 +46,8 @@ export interface Guard {
   unused?: readonly { place: string; name: string }[]
   /** It relies on what earlier middleware found out. */
   heedsEarlier?: boolean
+  /** Only what they found there counts: `let Some(session) = &principal.session else { … }` */
+  heedsOnly?: 'cookie' | 'header' | undefined
   /** Requests without credentials may go on as a guest, so later guards find a user. */
   takesGuests?: boolean
 }

@@ -26,6 +26,7 @@ import { addsTo, partlyKnown } from './partly-known'
 import { hasStatus, isRefusal, isTurnedDown } from './refusals'
 import { maybeThere, Shape } from './shape'
 import { storedIn } from './stored'
+import { besideError, noteTogether } from './together'
 import {
   allOf,
   atLeastNothing,
@@ -48,6 +49,7 @@ import {
   plainTextOf,
   Scope,
   sizeOf,
+  type Typed,
   text,
   textOf,
   typedIn,
@@ -226,6 +228,13 @@ export class Statements {
         if (isPhp) fill(inner, [...filled, ...(when ? filledIf(when, true) : [])])
         // `if err != nil { respond(w, err, nil) }`: there, the helper needn't ask whether it is one.
         const failed = when && scope.module.language === 'go' ? errorsIn(when) : []
+        const beside = (isThere: boolean) => failed.flatMap((name) => besideError(scope, name, isThere))
+        for (const [name, value] of beside(true)) {
+          narrowed.set(name, value)
+          inner.names.set(name, value)
+        }
+        const otherwise = beside(false)
+        if (when && scope.module.language === 'go') this.#tellOnly(when, scope, inner)
         for (const name of failed)
           if (!/^(?:outside|object)$/.test(oneOf(scope.find(name)).is)) inner.give(name, errorFound)
         // A later branch is in doubt, too, if an earlier one may be taken.
@@ -244,6 +253,7 @@ export class Statements {
         for (const [name, value] of narrowed) if (inner.names.get(name) === value) inner.names.delete(name)
         if (parted?.failing) others.set(parted.name, parted.failing)
         if (parted?.failing && ends) scope.set(parted.name, parted.failing)
+        if (ends && when?.is === 'same') for (const [name, value] of otherwise) scope.set(name, value)
         if (doubt > 0 && !ends) left.push(this.#way)
         this.#way = around
         this.doubts -= doubt
@@ -287,7 +297,13 @@ export class Statements {
           contract.status = status
         }
         // `if isDown { w.WriteHeader(503) }; write(w, state)` answers with either.
-        if (!ends && doubt > 0 && language === 'go' && contract.status !== status && contract.status)
+        if (
+          !ends &&
+          doubt > 0 &&
+          /^(?:go|java)$/.test(language) &&
+          contract.status !== status &&
+          contract.status
+        )
           contract.doubtStatus(status)
         if (!ends) taken.push(inner)
         isOver &&= ends
@@ -304,11 +320,32 @@ export class Statements {
     }
   }
 
+  /** `switch err.Status { case http.StatusNotFound: … }`: there, it is just that. */
+  #tellOnly(test: Expression, scope: Scope, inner: Scope): void {
+    const all = test.is === 'choice' && test.holds === 'any' ? test.of : [test]
+    const found = all.map((one) => {
+      if (one.is !== 'same' || one.not || one.left.is !== 'member' || one.left.of.is !== 'name')
+        return undefined
+      const value = this.tracer.evaluate(one.right, scope)
+      const isStatus = value.is === 'outside' && /^http\.Status[A-Z]/.test(value.path)
+      return isStatus ? ([`${one.left.of.name}.${one.left.name}`, value] as const) : undefined
+    })
+    const [name] = found[0] ?? []
+    if (name && found.every((one) => one?.[0] === name))
+      inner.told = new Map([...(scope.told ?? []), [name, eitherOf(found.map((one) => one?.[1]))]])
+  }
+
   /** @param others what variables can still be after the tests before this one */
   #part(test: Expression, scope: Scope, others: ReadonlyMap<string, Value>): Parted | undefined {
     const own = new Scope(scope.module, scope)
     for (const [name, value] of others) own.names.set(name, value)
     return partedBy(test, own, (one, at) => this.tracer.evaluate(one, at))
+  }
+
+  /** Whether an object may have members of any names: it has no type, or one such as `Record<string, User>`. */
+  #isMap(typed: Typed | undefined): boolean {
+    const meaning = typed && this.tracer.meanings.of(typed)
+    return !meaning || (meaning.is === 'form' && meaning.type.is === 'map')
   }
 
   /** `if order.Name == "" { w.WriteHeader(400); return }` */
@@ -487,7 +524,10 @@ export class Statements {
         if (doubt > 0) this.#way = new OwnWay()
         this.#ownDoubts += doubt
         this.catching += doubt
+        // `const { error } = request.query; try { … } catch (error) { … }`: two things of one name.
+        if (one.catches && scope.find(one.catches)) inner.names.set(one.catches, unknown)
         const isOver = this.execute(one.body, inner, frame)
+        if (one.catches) inner.names.delete(one.catches)
         this.catching -= doubt
         this.#ownDoubts -= doubt
         this.#way = around
@@ -599,6 +639,10 @@ export class Statements {
       if (one.fixed) scope.fix(name, part)
       else scope.names.set(name, part)
     })
+    if (scope.module.language === 'go' && typeof one.to !== 'string' && 'items' in one.to) {
+      const names = one.to.items.map((name) => (typeof name === 'string' && name !== '_' ? name : undefined))
+      noteTogether(scope, names, value)
+    }
   }
 
   /** Follows what comes after a variable, for one of several things that it may hold. */
@@ -873,7 +917,7 @@ export class Statements {
       if (name === undefined && whole)
         owner.like = [...(owner.like ?? []), { is: 'input', input: whole.copied() }]
       // `by_owner[car.owner_id] = car`
-      else if (name === undefined && isMapped && owner.members.size === 0 && !owner.type)
+      else if (name === undefined && isMapped && owner.members.size === 0 && this.#isMap(owner.type))
         owner.each = eitherOf([value, owner.each])
       else if (name === undefined) owner.open = true
       else if (isChange && !isOwn) owner.members.set(name, this.#changedIn(owner, name, value, scope))
@@ -1043,7 +1087,14 @@ const checkedBy = (one: Expression): Expression | undefined =>
       one.to.of.is === 'name' &&
       /^(?:validator|Number)$/.test(one.to.of.name)))
     ? one.args[0]?.value
-    : undefined
+    : typeTested(one, /^(?!undefined$)/)
+
+/** `typeof age === 'number'`, if the type is one of these */
+function typeTested(one: Expression, types: RegExp): Expression | undefined {
+  if (one.is !== 'call' || one.to.is !== 'name' || one.to.name !== 'typeof') return undefined
+  const [asked, type] = one.args
+  return type?.value.is === 'text' && types.test(type.value.value) ? asked?.value : undefined
+}
 
 /** `!isFilled(name)`, `isBlank(name)`: a function of the program itself says what holds for something that is missing. */
 function judgedMissing(test: Expression, evaluate: (one: Expression) => Value): Expression | undefined {
@@ -1064,18 +1115,12 @@ function inputsMissedIn(test: Expression, evaluate: (one: Expression) => Value):
   if (part) return partIn(part)
   const lacking = lackedIn(test) ?? judgedMissing(test, evaluate)
   if (lacking) return partIn(oneOf(evaluate(lacking)))
-  const isTypeAsked = test.is === 'same' && test.not && test.left.is === 'call' && test.left.to.is === 'name'
   const asked =
     test.is === 'not'
       ? (isAmongTexts(test.of) ?? checkedBy(test.of) ?? test.of)
       : test.is === 'same' && !test.not && test.right.is === 'constant' && test.right.value === null
         ? test.left
-        : isTypeAsked &&
-            test.left.is === 'call' &&
-            test.left.to.is === 'name' &&
-            test.left.to.name === 'typeof'
-          ? test.left.args[0]?.value
-          : undefined
+        : typeTested(test, /^undefined$/)
   const value = asked && /^(?:name|member)$/.test(asked.is) ? oneOf(evaluate(asked)) : undefined
   return partIn(value)
 }

@@ -44,7 +44,7 @@ const mostAlone = 2000
 const earned = 500
 /** Using these says nothing of how the program is put together, and earns no more steps. */
 const ofRequests =
-  /\.(?:config|settings|unsaid)(?:\.\*)?$|^(?:fmt|io|json)\.|^http\.(?:Method|Request|Header|ResponseWriter)|^(?:gin|echo)\.Context\.|^fiber\.Ctx\.|^[Rr]esponse\.|^WebApplicationException$|^Err$|^any\.(?:map_err|ok_or)|^hasattr$|^django\.(?:db|objects)\b|\.responses\.|HTTPException$/
+  /\.(?:config|settings|unsaid)(?:\.\*)?$|^(?:fmt|io|json)\.|^http\.(?:Method|Request|Header|ResponseWriter|NewRequest|SetCookie|Error|NotFound|Redirect|Serve(?:File|Content))|^(?:gin|echo)\.Context\.|^fiber\.Ctx\.|^[Rr]esponse\.|^WebApplicationException$|^Err$|^any\.(?:map_err|ok_or)|^hasattr$|^django\.(?:db|objects)\b|\.responses\.|HTTPException$/
 /** When a file's functions have taken this many steps, the others get few: they mostly add the same routes. */
 const mostOfRest = 1_000_000
 

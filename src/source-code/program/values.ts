@@ -188,17 +188,35 @@ export function dataAnswered(value: Value | undefined): Value | undefined {
   return all.length > 0 && !all.includes(undefined) ? eitherOf(all) : undefined
 }
 
-/** All that a request brings in one place, within something else: `{ body: JSON.stringify(order) }`. */
-export function wholesIn(value: Value | undefined, found: Input[] = [], depth = 0): Input[] {
-  if (!value || depth > 5) return found
-  if (value.is === 'input') {
-    if (!value.input.isPart && !value.input.holder) found.push(value.input)
-  } else if (value.is === 'list') for (const one of value.items) wholesIn(one, found, depth + 1)
-  else if (value.is === 'either') for (const one of value.of) wholesIn(one, found, depth + 1)
+/** What stands directly in a value, where a whole request may be looked for. */
+function* within(value: Value): Iterable<Value | undefined> {
+  if (value.is === 'list') yield* value.items
+  else if (value.is === 'either') yield* value.of
+  else if (value.is === 'outside') yield dataInText(value)
   else if (value.is === 'object') {
-    for (const one of value.members.values()) wholesIn(one, found, depth + 1)
-    for (const one of value.like ?? []) wholesIn(one, found, depth + 1)
-  } else if (value.is === 'outside') wholesIn(dataInText(value), found, depth + 1)
+    yield* value.members.values()
+    if (value.like) yield* value.like
+  }
+}
+
+/** All that a request brings in one place, within something else: `{ body: JSON.stringify(order) }`. */
+export function wholesIn(value: Value | undefined): Input[] {
+  const found: Input[] = []
+  let level = value ? [value] : []
+  // The parts of a program hold each other: each of them is looked at once.
+  const seen = new Set(level)
+  for (let depth = 0; depth <= 5 && level.length > 0; depth++) {
+    const next: Value[] = []
+    for (const one of level) {
+      if (one.is === 'input' && !one.input.isPart && !one.input.holder) found.push(one.input)
+      for (const part of within(one)) {
+        if (!part || seen.has(part)) continue
+        seen.add(part)
+        next.push(part)
+      }
+    }
+    level = next
+  }
   return found
 }
 export const holdsWhole = (value: Value | undefined, input: Input): boolean => wholesIn(value).includes(input)
@@ -352,12 +370,12 @@ export const isNothing = (value: Value | undefined): boolean =>
 /** `return nil, err`, `return "", err`: a function that puts a program together has many of these. */
 const isFailure = ({ items }: Located<'list'>) =>
   items.length > 1 &&
-  !isStatus(items[1]) &&
+  !items.slice(1).some(isStatus) &&
   (isNothing(items[0]) || (isEmptyText(items[0]) && isError(items.at(-1))))
-/** `return '', 204`, `return '', HTTPStatus.NO_CONTENT` */
+/** `return '', 204`, `return '', HTTPStatus.NO_CONTENT`, `return nil, err, http.StatusNotFound` */
 const isStatus = (value: Value | undefined) =>
   (value?.is === 'constant' && Number(value.value) >= 100) ||
-  (value?.is === 'outside' && /\bHTTPStatus\.\w+$/.test(value.path))
+  (value?.is === 'outside' && /\b(?:HTTPStatus\.|http\.Status[A-Z])\w+$/.test(value.path))
 const isEmptyText = (value: Value | undefined) => value?.is === 'text' && value.text === ''
 const isError = (value: Value | undefined) => !isNothing(value) && value?.is !== 'text'
 
@@ -495,6 +513,9 @@ export class Scope {
   #given: Set<string> | undefined
   /** Names that can't be assigned again. */
   #fixed: Set<string> | undefined
+  #there: Set<string> | undefined
+  /** What tests around this say of members: `error.Status`. */
+  told: ReadonlyMap<string, Value> | undefined
 
   constructor(
     readonly module: Module,
@@ -502,7 +523,9 @@ export class Scope {
     /** What `this` is. */
     readonly self?: Value,
     private bound?: Typed['bound'],
-  ) {}
+  ) {
+    this.told = parent?.told
+  }
 
   /** Gives the name of a type a meaning in this scope. */
   mean(name: string, typed: Typed): void {
@@ -548,6 +571,18 @@ export class Scope {
     for (let scope: Scope | undefined = this; scope; scope = scope.parent) {
       if (scope.names.has(name)) return scope.#given?.has(name) === true
     }
+    return false
+  }
+
+  /** Notes that an argument is something, whatever it is. */
+  keepThere(name: string): void {
+    this.#there ??= new Set()
+    this.#there.add(name)
+  }
+
+  isThere(name: string): boolean {
+    for (let scope: Scope | undefined = this; scope; scope = scope.parent)
+      if (scope.names.has(name)) return scope.#there?.has(name) === true && scope.isGiven(name)
     return false
   }
 

@@ -3,7 +3,7 @@ import { isKeyHeader } from '../frameworks/ways-to-sign-in'
 import type { Contract } from '../program/contract'
 import { fieldsIn } from '../program/meanings'
 import type { Tracing } from '../program/natives'
-import { isMissed, type Thing } from '../sign-in/anonymous/things'
+import type { Thing } from '../sign-in/anonymous/things'
 import type { Incomplete } from '../sign-in/anonymous/way'
 import {
   type Chain,
@@ -82,9 +82,14 @@ function noteWithout(tracer: Tracing, contract: Contract, handler: Chain): void 
   }
 }
 
+/** Where so many execution paths fail for what is missing, those that weren't tried hardly end well. */
+const enough = 8
+
 /** Whether no execution path ends well, and what is missing has decided that. */
-const failsAlways = (ways: Outcomes): boolean =>
-  !ways.isCut && ways.every(isFailed) && ways.some(({ way }) => way.missedAfter !== undefined)
+function failsAlways(ways: Outcomes): boolean {
+  const ofMissing = ways.filter(({ way }) => way.missedAfter !== undefined).length
+  return ways.every(isFailed) && ofMissing >= (ways.isCut ? enough : 1)
+}
 
 /** To lead elsewhere is no failure: `if (!request.query.old) response.redirect('/new')` */
 const isFailed = ({ how, status, value }: Outcome): boolean =>
@@ -99,7 +104,7 @@ function saysFailure(value: Thing | undefined): boolean {
   const said = value?.is === 'object' ? (value.members.get('said') ?? value) : undefined
   if (said?.is !== 'object') return false
   return [...said.members].some(([name, one]) => {
-    if (one.is !== 'plain' || isMissed(one)) return false
+    if (one.is !== 'plain') return false
     if (saysWhether.test(name)) return one.value === false
     if (saysHow.test(name)) return /^(?:error|fail\w*)$/i.test(String(one.value))
     return saysCode.test(name) && !/^(?:0|200|undefined|null)$/.test(String(one.value))

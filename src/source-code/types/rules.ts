@@ -27,7 +27,7 @@ export interface TypeRules {
   /** The type of all choices, where what stands for them can't be told. */
   chosen?(owner: TypeCode): Type | undefined
   /** The method by which a type writes itself; an open one writes a text, others give what is written. */
-  writer?: Writer | readonly Writer[] | ((owner: TypeCode) => Writer | undefined)
+  writer?: Writer | readonly Writer[] | ((owner: TypeCode) => Writer | readonly Writer[] | undefined)
   /** The type that all values of this one are turned into before they are written. */
   writtenAs?(owner: TypeCode): Type | undefined
   /**

@@ -116,8 +116,15 @@ function numberOf(field: Field, fields: readonly Field[]): number {
   return at - Math.max(from, 0) + Number(plain(fields[from]?.value) ?? 0)
 }
 
+const writes = { method: 'serialize', says: serialized }
+
 export const rustTypes: TypeRules = {
-  writer: { method: 'serialize', says: serialized },
+  writer(owner) {
+    const derives = JSON.stringify(owner.marks.filter(({ name }) => name === 'derive'))
+    // What a type reads by itself may look like anything.
+    const isOwn = !/"(?:\w+::)*(?:Des|S)erialize"/.test(derives)
+    return isOwn ? [writes, { method: 'deserialize', isOpen: true }] : writes
+  },
   writtenAs: (owner) => typeNamed(serde(owner, 'into') ?? serde(owner, 'from')),
   basics: {
     ...each('String str char Cow PathBuf SecretString secrecy.SecretString', string),

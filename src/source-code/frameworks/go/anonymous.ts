@@ -243,6 +243,7 @@ function fill(way: Way, one: Of<'object'>, lacks: boolean): void {
 
 const ofTexts = /^(?:strings|bytes|path|filepath|url|base64\.\w+|hex)\./
 const asksText = /\.(?:Has(?:Prefix|Suffix)|Contains\w*|EqualFold|Equal)$/
+const converts = /^(?:strconv\.(?:Atoi|Parse\w+)|time\.Parse\w*)$/
 /** Functions that compare a credential with the right one. */
 const comparesKeys = /^(?:subtle\.ConstantTimeCompare|hmac\.Equal|bytes\.Equal)$/
 /** `doors.Allows(w, r)` */
@@ -252,9 +253,14 @@ const asksStore = /^(?:Count|List|All|Find|Select|Query|Delete|Create|Update|Ins
 const readsInput = /^(?:Should|Must)?(?:Bind|Decode|Parse|Read|Unmarshal)/
 const toNext = /^(?:[\w-]+\.)?Handler(?:Func)?(?:\.ServeHTTP)?$/
 
+/** `viper.GetBool("auth.disabled")`, `os.Getenv("SHOP_DISABLE_AUTH")`: nobody leaves that on. */
+const readsSetting = /^(?:viper|os|config|conf|cfg|env|settings?)\.(?:Get\w*|LookupEnv|Bool)$/i
+const turnsOff = /(?:disable|skip|bypass|no)[-_.]?auth|auth\w*[-_.](?:disabled?|off|skip|bypass)$/i
+
 function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefined {
   const kept = keptFor(way)
   const [first = unknown, second = unknown] = args
+  if (readsSetting.test(path) && turnsOff.test(textIn(first) ?? '')) return plain(undefined)
   for (const one of path === 'context.WithValue' || toNext.test(path) ? [] : args)
     if (one.is === 'object' && one.type && !way.isRequest(one)) fill(way, one, args.some(isMissing))
   // `users.Delete(ctx, session, id)`, where middleware has let strangers in: it may refuse them by what it was given.
@@ -286,6 +292,8 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
       ? callText(String(first.value ?? ''), path.split('.').at(-1)!, args.slice(1))
       : undefined
   }
+  // An empty text is no number and no time.
+  if (converts.test(path) && args.some(isMissing)) return listOf(missing, lost)
   if (comparesKeys.test(path)) return args.some(isMissing) ? decided(false) : undefined
   const isWritten =
     args.includes(kept.writer) || args.some((one) => way.isRequest(one) && one !== kept.request)

@@ -99,7 +99,8 @@ function leaveOutCredentials({ cookie, header }: Contract, ways: Outcomes): void
 interface Closed {
   method: string
   standing: readonly Value[]
-  ways: Outcomes
+  /** Undefined if that hangs on the address. */
+  ways: Outcomes | undefined
 }
 
 const closed = once((): Closed[] => [])
@@ -118,17 +119,22 @@ function waysTo(
       one.standing.length === standing.length &&
       one.standing.every((guard, at) => guard === standing[at]),
   )
-  if (known) return known.ways
+  if (known?.ways) return known.ways
   const functions = [...standing, ...around(handler), handler]
   const follow = (path: string) =>
     waysThrough(tracer, chainOf({ ...reading, path }, functions, true, adapter), (_, all) => isUntold(all))
   const ways = follow(reading.path)
   const isClosed = functions.length === standing.length + 1 && ways.every(({ isReached }) => !isReached)
-  // Many look at the address only to count or to log requests.
-  if (isClosed && (!ways.some(({ way }) => way.isOfRoute) || areAlike(ways, follow(anyPath))))
-    closed(tracer).push({ method: contract.method, standing, ways })
+  if (isClosed && !known) {
+    const isAnywhere = !hangsOnRoute(ways, follow)
+    closed(tracer).push({ method: contract.method, standing, ways: isAnywhere ? ways : undefined })
+  }
   return ways
 }
+
+/** Many look at the address only to count or to log requests. */
+const hangsOnRoute = (ways: Outcomes, follow: (path: string) => Outcomes): boolean =>
+  ways.some(({ way }) => way.isOfRoute) && !areAlike(ways, follow(anyPath))
 
 /** Whether the same execution paths were tried, with the same outcomes. */
 const areAlike = (some: Outcomes, others: Outcomes): boolean =>
@@ -168,10 +174,13 @@ export const passes = (reading: Reading, one: Located<'function'>, adapter?: Val
  */
 function alone(reading: Reading, one: Located<'function'>, adapter?: Value) {
   const { tracer, contract, path } = reading
-  let isOfRoute = false
-  const find = () => {
-    const ways = waysThrough(tracer, chainOf(reading, adapter ? [adapter, one] : [one], false, adapter))
-    isOfRoute = ways.some(({ way }) => way.isOfRoute)
+  let isHere = false
+  const follow = (path: string) =>
+    waysThrough(tracer, chainOf({ ...reading, path }, adapter ? [adapter, one] : [one], false, adapter))
+  const find = (isFirst: boolean) => {
+    const ways = follow(path)
+    isHere = true
+    const isOfRoute = isFirst && hangsOnRoute(ways, follow)
     const isHeeding = ways.some(({ way }) => keptFor(way).isHeeding)
     const isAsking = isHeeding && ways.some(({ how }) => how === 'refused')
     const passes = !isAsking && judgeMiddleware(tracer, goLanguage, ways).does === 'passes'
@@ -194,7 +203,7 @@ function alone(reading: Reading, one: Located<'function'>, adapter?: Value) {
     )
     return { passes, isBlind: isBlind || isLong, isStrict, isWall, isOfRoute }
   }
-  const found = onceFor(tracer, `middleware of Go: ${contract.method}`, one, find)
-  const isHere = !found.isOfRoute || isOfRoute
-  return isHere ? found : onceFor(tracer, `middleware of Go: ${contract.method} ${path}`, one, find)
+  const found = onceFor(tracer, `middleware of Go: ${contract.method}`, one, () => find(true))
+  if (isHere || !found.isOfRoute) return found
+  return onceFor(tracer, `middleware of Go: ${contract.method} ${path}`, one, () => find(false))
 }

@@ -16,6 +16,7 @@ import {
   type Value,
 } from '../../program/values'
 import { binary, each } from '../../types/basics'
+import { schemasOf } from '../../types/schemas'
 import type { Framework } from '../framework'
 import { braces } from '../path-styles'
 import { type Reading, Router, Routers, routerValue, routerWith } from '../routes'
@@ -196,11 +197,16 @@ const statuses =
   'Ok Created Accepted NoContent BadRequest Unauthorized Forbidden NotFound Conflict UnprocessableEntity InternalServerError Found SeeOther NotModified Gone TooManyRequests ServiceUnavailable'
 
 /** Whatever a body holds, it is sent as it is. */
-const withBody: Native = ({ self, args }) => {
+const withBody: Native = ({ tracer, self, args }) => {
   const { mediaType = 'text/plain', ...data } = (self as Outside).data as Reply
+  const [body = unknown] = args
   const isText = mediaType.startsWith('text/')
+  // JSON that was written before says nothing of itself.
+  const isWritten = () => schemasOf(tracer).ofValue(body).type === 'string'
   const value: Value = /json/.test(mediaType)
-    ? (args[0] ?? unknown)
+    ? isWritten()
+      ? unknown
+      : body
     : { is: 'shaped', schema: isText ? { type: 'string' } : binary }
   return replyOf({ ...data, value, mediaType })
 }
@@ -253,6 +259,13 @@ export const actix: Framework = {
       tracer.call(args[0] ?? unknown, [], module)
       return unknown
     },
+    // `builder.bind("http", address, || HttpServiceBuilder::default().finish(App::new()…))`
+    ...methodsOf(['actix_server.ServerBuilder'], {
+      ...each('bind listen', (({ tracer, self, args, module }) => {
+        tracer.call(args.at(-1) ?? unknown, [], module)
+        return self
+      }) as Native),
+    }),
     ...Object.fromEntries(
       statuses
         .split(' ')

@@ -15,6 +15,8 @@ export interface Thing {
   /** What `Some` and `Ok` hold. */
   of?: Thing
   fields?: Map<string, Thing>
+  /** The parts of a tuple. */
+  items?: readonly Thing[]
   type?: Located<'type'>
   /** The text of a literal or a constant: `"x-token"` */
   text?: string
@@ -48,6 +50,8 @@ export interface Clues {
   heedsEarlier?: true
   /** Code that can't be read got the request. */
   isShown?: true
+  /** Fields in which middleware or a type has left nothing: `principal.session`. */
+  lacking: Set<string>
   /** Some way says 401, whatever for. */
   saysUnauthorized?: true
   /** The address that is asked for. */
@@ -103,7 +107,7 @@ export function anonymousIn(
   given: readonly Thing[] = [],
   address?: string,
 ): Outcome {
-  const clues: Clues = { reads: [], asking: new Set(), steps: 0, address }
+  const clues: Clues = { reads: [], asking: new Set(), lacking: new Set(), steps: 0, address }
   const ends = endsOf(tracer, code, given, undefined, clues, 0)
   const told = ends.filter(({ isOther }) => !isOther)
   const errors = told.filter(({ thing }) => isError(thing))
@@ -305,6 +309,11 @@ function fits(walk: Walk, names: Names, pattern: Syntax | undefined, thing: Thin
       return thing.is === 'true' || thing.is === 'false' ? thing.is === pattern.text : undefined
     case 'tuple_pattern':
     case 'struct_pattern': {
+      // `match (request.cookie("key"), headers.get("key")) { (None, None) => … }`
+      if (thing.items && pattern.type === 'tuple_pattern') {
+        const all = pattern.children.map((one, at) => fits(walk, names, one, thing.items?.[at] ?? unsure))
+        return all.includes(false) ? false : all.includes(undefined) ? undefined : true
+      }
       // `let (request, payload) = service_request.parts_mut();`
       const part = pattern.type === 'tuple_pattern' && thing.is === 'request' ? thing : unsure
       for (const one of pattern.children) if (one.type === 'identifier') names.set(one.text, part)
@@ -418,6 +427,7 @@ function evaluate(walk: Walk, names: Names, node: Syntax | undefined): Thing {
     case 'field_expression': {
       const { fields, is } = of('value')
       const name = node.get('field')?.text ?? ''
+      if (fields?.get(name)?.is === 'none') walk.clues.lacking.add(name)
       // `parts.headers`, and what a type of the program keeps of who sends a request
       return fields?.get(name) ?? (is === 'request' ? { is } : asksIfSet.test(name) ? yes : unsure)
     }
@@ -531,7 +541,9 @@ function ofWrapped(
   if (/^(?:unwrap_or|unwrap_or_else|or|or_else)$/.test(name)) {
     const [other] = args
     // `list(request).await.or_else(without_404)` makes another error of one.
-    if (name === 'or_else' && isError(thing) && /identifier$/.test(other?.type ?? '')) return thing
+    // `refresh(request).await.unwrap_or_else(error_to_response)` answers with it.
+    const isNamed = /identifier$/.test(other?.type ?? '')
+    if (isNamed && isError(thing) && (name === 'or_else' || /err/i.test(other!.text))) return thing
     const value = evaluate(walk, names, other?.type === 'closure_expression' ? other.get('body') : other)
     return isBad ? value : name.startsWith('unwrap') ? thing.of! : thing
   }

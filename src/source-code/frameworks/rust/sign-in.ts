@@ -69,15 +69,29 @@ export function noteAnswer(
   // A wrong password is refused, too.
   // `visitor.must_be_known()?`, where a type has looked who that is.
   const isLooked = given.some(holdsNothing)
-  const does = signsInThere.test(path)
-    ? 'answers'
-    : doneBy(isLooked ? { ...found, asking: new Set([...found.asking, handler]) } : found)
-  const ways = isLooked ? { heedsEarlier: true } : {}
+  // But `/auth/refresh` needs the cookie with its token.
+  const isNeeded = found.fails && found.reads.length > 0
+  const does =
+    signsInThere.test(path) && !isNeeded
+      ? 'answers'
+      : doneBy(isLooked ? { ...found, asking: new Set([...found.asking, handler]) } : found)
+  const ways = isLooked ? { heedsEarlier: true, heedsOnly: placeOf(found.lacking) } : {}
   contract.guards.push({
     does: does === 'passes' ? 'answers' : does,
     ...ways,
     ...waysIn(tracer, handler, found),
   })
+}
+
+/** Where credentials come from that leave such fields empty without them. */
+function placeOf(fields: ReadonlySet<string>): Guard['heedsOnly'] {
+  const places = new Set(
+    Array.from(fields, (name) =>
+      /session|cookie/.test(name) ? 'cookie' : /key|token|bearer/.test(name) ? 'header' : undefined,
+    ),
+  )
+  const [only] = places
+  return places.size === 1 ? only : undefined
 }
 
 const holdsNothing = ({ is, of, fields }: Thing): boolean =>

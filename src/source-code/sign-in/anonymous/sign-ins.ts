@@ -1,3 +1,4 @@
+import type { FunctionCode } from '../../code'
 import { sourceOf } from '../../frameworks/handler-code'
 import { isKeyHeader } from '../../frameworks/ways-to-sign-in'
 import type { Guard, SignIn } from '../../program/contract'
@@ -27,7 +28,7 @@ export function signInsOf(
   const ways = [...new Set([...outcomes, ...(isOwn ? [] : others)].map(({ way }) => way))]
   const found = new Map<string, SignIn>()
   for (const way of ways) {
-    const looks = looksOf(way)
+    const looks = looksOf(way).filter(({ isUnwanted }) => !isUnwanted)
     // `if (takesToken && token) …`, where this way takes none
     const used = looks.filter(({ isUnused }) => !isUnused)
     const places = new Map((used.length > 0 ? used : looks).map((one) => [`${one.place} ${one.name}`, one]))
@@ -47,7 +48,7 @@ export function signInsOf(
     found.size > 0 || isOther
       ? [...found.values()].sort((one, another) => rankOf(one) - rankOf(another))
       : (language.user?.(tracer, lookersOf(ways)) ?? [signInIn(wordsOf(tracer, ways))])
-  const unused = ways.flatMap(({ looked }) => looked.filter(({ isUnused }) => isUnused))
+  const unused = ways.flatMap(({ looked }) => looked.filter((one) => one.isUnused || one.isUnwanted))
   return {
     ...(by && { by, or: or.flatMap((one) => one ?? []) }),
     ...(unused.length > 0 && { unused }),
@@ -94,12 +95,18 @@ const quoted = /['"`/^](Basic|Bearer)\b/gi
 const parsesToken = /\bjwt\.Parse(?:WithClaims)?\(/
 const mayTakeScheme = /bearer|split|fields|trim|\.cut|replace|extract|\[\s*\w*(?:\([^)]*\))?\s*:/i
 
-function takesWhole(tracer: Tracing, { entered }: Way): boolean {
-  const words = Array.from(entered, ([code, scope]) =>
-    sourceOf(tracer, { is: 'function', code, scope }),
-  ).join('\n')
+function takesWhole(tracer: Tracing, { entered, lookers }: Way): boolean {
+  const asking = new Set(Array.from(lookers, ({ code }) => code))
+  const words = Array.from(entered)
+    .filter(([code]) => asking.has(code) || givesText(code))
+    .map(([code, scope]) => sourceOf(tracer, { is: 'function', code, scope }))
+    .join('\n')
   return parsesToken.test(words) && !mayTakeScheme.test(words)
 }
+
+/** `func tokenIn(header string) (string, error)` */
+const givesText = ({ parameters, returns }: FunctionCode): boolean =>
+  parameters.length > 0 && returns !== undefined && JSON.stringify(returns).includes('"string"')
 
 /** The scheme that these files speak of. */
 function schemeOf(tracer: Tracing, files: readonly string[]): string | undefined {
