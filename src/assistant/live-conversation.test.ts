@@ -8,9 +8,10 @@ import { useConversationStore } from '../chat/history/conversation-store'
 import type { ChatCard } from '../chat/model/cards'
 import type { ChatSession } from '../chat/model/chat-session'
 import { stepBetween } from '../chat/model/document-revisions'
+import { withFiles } from '../chat/model/sent-files'
 import { keptRecords } from '../documents/records/kept-records'
 import { useDocumentStore } from '../documents/use-document-store'
-import { rememberSecrets } from '../platform/secrets-of-page'
+import { rememberSecrets, secretsOfPage } from '../platform/secrets-of-page'
 import { openConversation } from './live-conversation'
 
 const text = 'openapi: 3.2.0\npaths: {/pets: {get: {summary: List}}}\n'
@@ -78,6 +79,18 @@ test('a password that was said stays one after a restart', async () => {
   say(`Why is ${password} refused?`)
   await vi.waitFor(async () =>
     expect((await ensureChatSession(id))?.messages.at(-1)).toMatchObject({ secrets: [password] }),
+  )
+
+  const env = { name: 'deploy/.env', kind: 'text', text: 'DEPLOY=vG5kTz8qWn3Hb6Lc' } as const
+  const stored = [
+    { ...asked, secrets: ['ochre meadow'] },
+    { ...asked, id: 'm2', ...withFiles('Is it right?', [env]) },
+  ]
+  const earlier = useConversationStore.getState().create('shop')
+  storeChatSession(earlier, { messages: stored, memory: { summary: '', turns: [] } } as never)
+  await open(earlier)
+  expect([...(await secretsOfPage())]).toEqual(
+    expect.arrayContaining([password, 'ochre meadow', 'vG5kTz8qWn3Hb6Lc']),
   )
 })
 

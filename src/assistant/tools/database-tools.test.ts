@@ -54,6 +54,12 @@ test('the model sees connections without passwords, and rows as far as they help
     `0 | ${'x'.repeat(200)}… | [redacted] | NULL | [redacted] | in with [redacted]`,
     `1 | ${'x'.repeat(200)}… | [redacted] | NULL | [redacted] | in with [redacted]`,
   ])
+  const setting = { name: 'smtp_password', value: 'm41lRelayPw_9', note: 'm41lRelayPw_9 since May' }
+  const found = { secretColumns: [], columnsOut: Object.keys(setting), rowCount: 1, capped: 200 }
+  query.mockResolvedValueOnce({ success: true, rows: [setting as never], ...found })
+  expect((await select(1)).at(-1), 'a table of settings').toBe(
+    'smtp_password | [redacted] | [redacted] since May',
+  )
   // As many as somebody reads who decides about them.
   expect((await select(500))[2]).toBe('11 / 70')
   expect((await select(0))[2]).toBe('1 / 70')

@@ -73,6 +73,16 @@ test('the program has the values of variables, and the names of those that its r
 test.each<[state: Partial<RequestState>, shown: string]>([
   [{ auth: { type: 'bearer', token: 'sesame-77' } }, "'Authorization: Bearer {{token}}'"],
   [{ auth: { type: 'basic', username: 'me', password: 'sesame-77' } }, "--user '{{me:password}}'"],
+  [
+    {
+      auth: {
+        type: 'bearer',
+        token: '{{token}}',
+        keys: { app: { type: 'apikey', key: 'X-App', value: 'sesame-77' } },
+      },
+    },
+    "'X-App: {{app}}'",
+  ],
   [{ auth: { type: 'apikey', key: 'X-Key', value: 'sesame-77' } }, "'X-Key: {{apiKey}}'"],
   [{ headersText: '{"X-Api-Key": "sesame-77", "X-Trace": "on"}' }, "'X-Trace: on'"],
   [{ url: 'https://a.example/pets?api_key=sesame-77&page=2' }, '&page=2'],

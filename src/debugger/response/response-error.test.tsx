@@ -60,6 +60,10 @@ test('a failed request has a way on: to a mock server that runs, to the variable
     expect(each).not.toContain('q7Rt9vBxLm2')
   }
 
+  rerender(error({ message: `Nobody knows what ${url} means.`, url }))
+  expect(container.textContent).toContain('Nobody knows what')
+  expect(container.innerHTML).not.toContain('q7Rt9vBxLm2')
+
   const errands: unknown[] = []
   window.addEventListener(openEnvironmentEvent, (event) => errands.push((event as CustomEvent).detail))
   rerender(error({ message: 'Variables id, token are not defined.', url }))

@@ -181,6 +181,26 @@ test('what a variable stands for is told to whoever writes its name, but for sec
   const { knownValue } = open({}, '/known')
   expect(['region', 'door', 'nothing'].map((name) => knownValue(name))).toEqual(['eu', undefined, undefined])
   expect(knownValue('door', true)).toBe('q7Rt9vBx2LmZ4k')
+
+  // Whatever environment leads it, a request has its document's own, and never those of another environment.
+  const bound = (name: string, scope: 'collection' | 'environment', serverId: string) =>
+    ({ ...named(name, name), scope, serverId }) as const
+  variables.setState({
+    servers: ['e', 'f'].map((id) => ({ id, name: id, url: `https://${id}.example` })),
+    activeServerId: 'e',
+    variables: [
+      bound('tenant', 'collection', 'document:d'),
+      bound('theirs', 'collection', 'document:other'),
+      bound('stage', 'environment', 'e'),
+      bound('trial', 'environment', 'f'),
+    ],
+  })
+  expect(['tenant', 'theirs', 'stage', 'trial'].map((name) => knownValue(name))).toEqual([
+    'tenant',
+    undefined,
+    'stage',
+    undefined,
+  ])
 })
 
 test('an operation that moves takes its session along; a session that was left stays for a while', async () => {
@@ -799,11 +819,13 @@ test('the next message that arrives answers the one that was sent, unless nobody
   delete host.answers.send
   await sendMessage()
   session.stopWaiting()
-  host.emit({ kind: 'text', data: 'late' })
+  host.emit({ kind: 'text', data: '{"access_token": "q61xK9zzPq7LmT2vB8"}' })
   expect(state().messageGroups[0]!.response).toBe('hello')
   host.emit({ kind: 'text', data: 'x'.repeat(70_000) })
   await soon()
   expect(state().messages.at(-1)!.data).toBe(`${'x'.repeat(65_536)}… [payload truncated]`)
+  const { secretsOfPage } = await import('../../platform/secrets-of-page')
+  expect([...(await secretsOfPage())], 'a connection lets in, too').toContain('q61xK9zzPq7LmT2vB8')
   session.stop()
   host.emit({ kind: 'text', data: 'after' })
   await soon()

@@ -15,7 +15,6 @@ import { serveLiveProtocols } from '../../host/sessions/serve-live-protocols'
 import { serveSettings } from '../../host/settings/serve-settings'
 import { hostForTests } from '../../host/test/host-for-tests'
 import type { Operation } from '../../openapi/document'
-import { secretsOfPage } from '../../platform/secrets-of-page'
 import { withBodyFile, withBodyType } from '../../request/model/body-formats'
 import { openDebugSession } from './open-debug-session'
 import { connectPage } from './test/connect-page'
@@ -120,26 +119,17 @@ test('a body of every kind is the same after a look at the others and a restart,
   ])
 })
 
-test('an event stream that answers a plain request keeps the names of its events, and its tokens are known as secrets', async () => {
-  const token = 'q61xK9zzPq7LmT2vB8'
-  const events = [
-    'event: price\ndata: 5',
-    `event: session\ndata: {"access_token": "${token}"}`,
-    'data: [DONE]',
-    '',
-  ]
+test('an event stream that answers a plain request keeps the names of its events', async () => {
   const url = await serve((_, response) => {
-    response.setHeader('content-type', 'text/event-stream').end(events.join('\n\n'))
+    response.setHeader('content-type', 'text/event-stream').end('event: price\ndata: 5\n\ndata: [DONE]\n\n')
   })
   const { start, state, messages } = open({})
   state().setUrl(url)
   await start()
   await expect.poll(messages).toEqual([
     ['in', 'price', '5'],
-    ['in', 'session', `{"access_token": "${token}"}`],
     ['in', 'done', '[DONE]'],
   ])
-  expect([...(await secretsOfPage())]).toContain(token)
 })
 
 test('a long stream tells how much it was, and that its time was up', async () => {

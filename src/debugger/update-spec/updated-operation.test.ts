@@ -15,13 +15,14 @@ const doc = {
     },
   },
 }
-function update(op: Operation, choice: Partial<SpecUpdate>, request = {}) {
+function update(op: Operation, choice: Partial<SpecUpdate>, request = {}, secrets: string[] = []) {
   const document = { ...doc, paths: { '/pets': { post: op } } }
   return updatedOperation(
     { doc: document, op },
     { path: '/pets', method: 'post' },
     { url: '', parameters: [limit], values: {}, body: '', bodyType: 'application/json', ...request },
     { summary: '', parameters: false, bodyExample: false, ...choice },
+    secrets,
   )
 }
 
@@ -58,6 +59,10 @@ test('a body becomes an example without secrets, beside what its media type says
   expect(update(shared, { bodyExample: true }, { body })?.requestBody).toEqual({
     required: true,
     content: { 'application/json': { schema: { type: 'object' }, example: { name: 1, a: {} } } },
+  })
+  const typed = { body: '{"note": "ask for violet harbour"}' }
+  expect(update({}, { bodyExample: true }, typed, ['violet harbour'])?.requestBody).toMatchObject({
+    content: { 'application/json': { example: { note: 'ask for [redacted]' } } },
   })
   const fields = Object.entries({ name: 'Rex', tag: 'a', 'tag ': 'b' })
   const form = JSON.stringify(

@@ -22,8 +22,8 @@ test('an environment leaves without its secrets and comes back with everything e
     variable('pin', '1234', { secret: true, enabled: false }),
     variable('elsewhere', 'x', { serverId: 'other' }),
     variable('global', 'x', { scope: 'globals', serverId: undefined }),
-    variable('former', 'Rhubarb#77', { scope: 'globals', serverId: undefined, secret: true, enabled: false }),
-    variable('note', 'It was Rhubarb#77'),
+    variable('former', 'sorrelsoup', { scope: 'globals', serverId: undefined, secret: true, enabled: false }),
+    variable('note', 'sorrelsoup'),
   ])
   expect(JSON.parse(text)).toEqual({
     name: 'Dev',

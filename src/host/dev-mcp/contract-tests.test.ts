@@ -40,6 +40,26 @@ test('what a contract test has made goes again, also when its time was over befo
   expect(heard).toEqual(['POST /pets', 'GET /pets/7', 'DELETE /pets/7'])
 })
 
+test('an operation that has a server of its own is tested there', async () => {
+  const heard: string[] = []
+  const hears = (name: string) =>
+    serve(({ url }, response) => {
+      heard.push(`${name}${url}`)
+      response.end()
+    })
+  const [url, files] = [await hears('shop'), await hears('files')]
+  const responses = { 200: { description: '' } }
+  const paths = {
+    '/orders': { get: { responses } },
+    '/pictures': { get: { responses, servers: [{ url: files }] } },
+  }
+  const document = { openapi: '3.1.0', info: { title: '', version: '1' }, servers: [{ url }], paths }
+  const call = await agentTools(engine, written(document), url)
+  await call('run_contract_tests')
+  await call('detect_drift')
+  expect(heard.sort()).toEqual(['files/pictures', 'files/pictures', 'shop/orders', 'shop/orders'])
+})
+
 test('an agent that tests more than there is room for is told where to go on', async () => {
   const url = await serve((_, response) => response.end())
   const paths = Object.fromEntries(

@@ -146,6 +146,9 @@ test('nor do members that other programs read, and examples of what a request pr
   expect(publishedDocument(published('w0rd-4Me', random))).toEqual(published('[redacted]', '[redacted]'))
   // What is only a word gives nothing away.
   expect(publishedDocument(published('word', 'eu-1'))).toEqual(published('word', 'eu-1'))
+  // Unless the author has said otherwise, beside the document.
+  const told = JSON.stringify(publishedDocument(published('violet harbour', 'eu-1'), ['violet harbour']))
+  expect(told).not.toContain('harbour')
 })
 
 test('the values that a document offers stay, whoever else has one of them', () => {

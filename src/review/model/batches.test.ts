@@ -164,4 +164,25 @@ test('a model sees that a secret was committed, where, and not which', () => {
     "4: send({ token: '[secret: 40 characters, given in the code]' })",
     '5: last()',
   ])
+
+  // Also one that is no longer there, and in the code around.
+  const secret = 'q61xK9zzPq7LmT2vB8'
+  const symbols = [{ name: 'key', line: 1, endLine: 1 }]
+  const around = snapshotOf(
+    { 'mail.yaml': 'smtp', 'app.ts': `const key = '${secret}'\nuse(key)\n` },
+    {
+      'app.ts': entry({ symbols }),
+      'mail.yaml': entry({
+        references: [{ name: 'key', line: 1, endLine: 1, column: 0 }],
+        bindings: [{ local: 'key', imported: 'key', specifier: './app' }],
+        imports: ['./app'],
+      }),
+    },
+  )
+  const removed = plan([change('mail.yaml', `password: ${secret}\n`, 'key\n')], around)
+  const told = buildReviewContext(around, removed.workspace, removed.batches[0]!)
+  expect(told.files[0]!.before[0]!.lines).toEqual(['1: password: [secret: 18 characters, given in the code]'])
+  expect(Object.values(told.context).map(({ content }) => content)).toEqual([
+    expect.stringContaining("const key = '[secret: 18 characters, given in the code]'"),
+  ])
 })

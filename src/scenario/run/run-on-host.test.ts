@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { afterEach, expect, test, vi } from 'vitest'
+import { secretsOfPage } from '../../platform/secrets-of-page'
 import type { ScenarioRunState } from '../model/run/run-state'
 import type { ScenarioEvent } from '../model/run/scenario-report'
 import { runOnHost } from './run-on-host'
@@ -41,7 +42,7 @@ test('while a run lasts it is signed in and followed, and can be stopped; afterw
   const signIn = vi.fn(async () => {
     const accessToken = `token-${++token}`
     const oauth2Token = { accessToken, expiresAt: Date.now() + 60_000 }
-    return { signIns: [{ type: 'oauth2', oauth2Token } as never], secrets: [accessToken] }
+    return { signIns: [null, { type: 'oauth2', oauth2Token } as never], secrets: [accessToken] }
   })
   const running = runOnHost({
     plan: { name: 'Checkout', variables: {}, steps: [{ ref: 'GET /pets' }] } as never,
@@ -54,7 +55,10 @@ test('while a run lasts it is signed in and followed, and can be stopped; afterw
   })
   await vi.waitFor(() => expect(api.run).toHaveBeenCalled())
   await vi.advanceTimersByTimeAsync(10_000)
-  expect(api.signIn.mock.lastCall![0].signIns).toMatchObject([{ oauth2Token: { accessToken: 'token-2' } }])
+  expect(api.signIn.mock.lastCall![0].signIns).toMatchObject([
+    null,
+    { oauth2Token: { accessToken: 'token-2' } },
+  ])
   const step = { index: 0, ref: 'GET /pets', name: 'List', status: 'passed' as const }
   tell({ type: 'step:finish', step: { ...step, status: 'failed' } }, 'another run')
   tell({ type: 'step:finish', step })
@@ -69,6 +73,31 @@ test('while a run lasts it is signed in and followed, and can be stopped; afterw
   const { length } = seen
   await vi.advanceTimersByTimeAsync(60_000)
   expect([signIn.mock.calls.length, seen.length]).toEqual([2, length])
+})
+
+test('a token that a step has got is a secret from then on: in its report, and in whatever leaves later', async () => {
+  const { end, api } = connectHost()
+  const running = runOnHost({
+    plan: { name: 'Checkout', steps: [{ ref: 'POST /login' }] } as never,
+    document: { paths: { '/login': { post: {} } } } as never,
+    documentId: 'shop',
+    signIn: async () => ({ signIns: [], secrets: [] }),
+    secrets: [],
+    signal: new AbortController().signal,
+    onProgress: () => {},
+  })
+  await vi.waitFor(() => expect(api.run).toHaveBeenCalled())
+  const token = 'q61xK9zzPq7LmT2vB8'
+  const response = { status: 200, headers: {}, text: '', body: { access_token: token } }
+  const next = { status: 200, headers: {}, text: `Welcome, ${token}`, body: `Welcome, ${token}` }
+  const steps = [response, next].map((response, index) => {
+    return { index, ref: 'POST /login', name: 'Sign in', status: 'passed', response }
+  })
+  end({ success: true, report: { name: 'Checkout', status: 'passed', summary: {}, variables: {}, steps } })
+  const report = await running
+  expect(report?.steps[1]?.response?.body).toBe('Welcome, ••••••')
+  expect(JSON.stringify(report)).not.toContain(token)
+  expect([...(await secretsOfPage())]).toContain(token)
 })
 
 test('a run that is stopped while it signs in is stopped on the host, too', async () => {

@@ -43,7 +43,7 @@ export interface Reading {
   below: string[]
 }
 
-type Entry =
+export type Entry =
   | { is: 'route'; route: Route }
   /**
    * Where it is placed, its own prefix does not count. One that sees whole addresses stands below nothing but what was

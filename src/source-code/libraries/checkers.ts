@@ -380,7 +380,16 @@ const checkers: readonly Checker[] = [
     ],
     isOptional: false,
   },
-  { names: ['@sinclair/typebox.Type', 'typebox.Type', 'typebox', 'elysia.t'], isOptional: false },
+  {
+    names: [
+      '@sinclair/typebox.Type',
+      'typebox.Type',
+      '@fastify/type-provider-typebox.Type',
+      'typebox',
+      'elysia.t',
+    ],
+    isOptional: false,
+  },
   { names: effectSchemas, isOptional: false },
   // What a program is told when it starts.
   { names: ['envalid'], isOptional: false },
@@ -421,6 +430,11 @@ export const checkerLibrary: Knowledge = {
           checkerValue(new Shape(recordOf(schema), !needed.includes(name))),
         ]),
       )
+    },
+    // `z.object({ user: UserDto.schema })`
+    [`${classOfSchema}.schema`]: (self) => {
+      const shape = Shape.in(self)
+      return shape && checkerValue(shape)
     },
     [`${path}.element`]: (self) => checkerValue(new Shape(recordOf(Shape.in(self)?.schema.items))),
     [`${path}.options`]: (self) => list(listOf(Shape.in(self)?.schema.enum).map((one) => text(String(one)))),

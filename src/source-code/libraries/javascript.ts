@@ -9,6 +9,7 @@ import {
   dataInText,
   decided,
   eitherOf,
+  hole,
   isKnown,
   isUndefined,
   itemsOf,
@@ -67,7 +68,10 @@ const through = (call: Call): Value[] => {
   const pairs =
     of.is === 'object' && of.members.size > 0
       ? [...of.members].map(([name, value]) => [value, text(name)])
-      : tracer.itemsOf(of).map((value, index) => [value, constant(index)])
+      : // `new Map<string, User>()`, of whose keys only the running program knows
+        of.is === 'object' && of.each
+        ? [[of.each, text(hole('key'))]]
+        : tracer.itemsOf(of).map((value, index) => [value, constant(index)])
   return pairs.map((pair) => tracer.call(args[1] ?? unknown, pair, module))
 }
 

@@ -218,19 +218,38 @@ const telling =
     return answer(call)
   }
 
+/** `where: { id: undefined }` is an error: what stands there is always sent. */
+const asking =
+  (answer: Native): Native =>
+  (call) => {
+    const all = call.args.flatMap((one) => [...membersOf(membersOf(one).get('where')).values()])
+    for (const one of call.tracer.isCertain ? all : [])
+      if (one.is === 'input' && one.input.isPart) one.input.required ??= true
+    return answer(call)
+  }
+
 const queries: Record<string, Native> = {
   ...storing,
-  ...Object.fromEntries(Object.entries(keeping(found)).filter(([name]) => finders.includes(name))),
+  ...Object.fromEntries(
+    Object.entries(keeping(found)).flatMap(([name, answer]) =>
+      finders.includes(name) ? [[name, asking(answer)]] : [],
+    ),
+  ),
   create: telling('create', created),
   ...each(
     'findOrCreate upsert',
     telling('create', (call) => list([created(call), shaped(boolean)])),
   ),
   // `user.update({ name })` gives that user.
-  update: telling('update', ({ self = unknown }) =>
-    oneOf(self).is === 'instance' ? self : list([shaped(integer)]),
+  update: asking(
+    telling('update', ({ self = unknown }) =>
+      oneOf(self).is === 'instance' ? self : list([shaped(integer)]),
+    ),
   ),
-  ...each('destroy restore', () => shaped(integer)),
+  ...each(
+    'destroy restore',
+    asking(() => shaped(integer)),
+  ),
   ...each('max min sum', () => shaped(number)),
   ...each('hasMany belongsToMany', relates(true)),
   ...each('hasOne belongsTo', relates(false)),

@@ -1,5 +1,5 @@
 import { type JsonObject, recordOf } from '../../base/record'
-import { itemsOf, list, membersOf, oneOf, type Value } from '../program/values'
+import { type Input, itemsOf, list, membersOf, oneOf, texts, type Value } from '../program/values'
 
 // What goes into a column, or is compared with one, is what that column holds.
 
@@ -24,9 +24,19 @@ export function tellColumns(given: Value | undefined, columns: Columns, depth = 
   }
 }
 
+const byColumn = new WeakMap<Input, JsonObject | undefined>()
+
+/** What one column holds as a number, and another one as a text, comes as a text. */
+function toldBy(input: Input, schema: JsonObject): void {
+  const isText = schema.type === 'string' && !schema.format
+  if (isText && byColumn.has(input) && byColumn.get(input) === input.schema) input.schema = texts
+  else input.becomes(schema)
+  if (input.isPart && /^(?:integer|number)$/.test(String(schema.type))) byColumn.set(input, input.schema)
+}
+
 export function tellColumn(schema: JsonObject, value: Value): void {
   const one = oneOf(value)
-  if (one.is === 'input') one.input.becomes(schema)
+  if (one.is === 'input') toldBy(one.input, schema)
   // `{ in: ids }`, `{ contains: words }`
   for (const [how, part] of membersOf(one)) {
     const inner = oneOf(part)

@@ -511,6 +511,7 @@ export class Expressions {
 
   /** One of several values, of which one may be null. */
   #chosen(one: Extract<Expression, { is: 'choice' }>, scope: Scope): Value {
+    if (takesFirst(one)) return this.evaluate(one.of[1]!, scope)
     const holds = one.when && this.tracer.holds(one.when, scope)
     if (holds !== undefined) return this.evaluate(one.of[holds ? 0 : 1]!, scope)
     const asked = one.when && this.evaluate(one.when, scope)
@@ -1013,4 +1014,12 @@ function ifThere(
     value.is === 'shaped' ? listOf(value.schema.type).includes('null') : isNothing(value)
   if (!isIfThere || !isKnown(found) || !allOf(of).some(mayLack) || allOf(found).some(isNothing)) return found
   return { is: 'either', of: [...allOf(found), constant(null)] }
+}
+
+/** `Array.isArray(id) ? id[0] : id`: one is enough. */
+function takesFirst({ when, of: [first, other] }: Extract<Expression, { is: 'choice' }>): boolean {
+  const asks = when?.is === 'call' && when.to.is === 'member' && when.to.name === 'isArray'
+  const isFirst =
+    asks && first?.is === 'item' && first.at.is === 'constant' && /^(?:name|member)$/.test(first.of.is)
+  return isFirst && JSON.stringify(first.of) === JSON.stringify(other)
 }

@@ -49,6 +49,7 @@ import {
   plainTextOf,
   Scope,
   sizeOf,
+  type Typed,
   text,
   textOf,
   typedIn,
@@ -296,7 +297,13 @@ export class Statements {
           contract.status = status
         }
         // `if isDown { w.WriteHeader(503) }; write(w, state)` answers with either.
-        if (!ends && doubt > 0 && language === 'go' && contract.status !== status && contract.status)
+        if (
+          !ends &&
+          doubt > 0 &&
+          /^(?:go|java)$/.test(language) &&
+          contract.status !== status &&
+          contract.status
+        )
           contract.doubtStatus(status)
         if (!ends) taken.push(inner)
         isOver &&= ends
@@ -333,6 +340,12 @@ export class Statements {
     const own = new Scope(scope.module, scope)
     for (const [name, value] of others) own.names.set(name, value)
     return partedBy(test, own, (one, at) => this.tracer.evaluate(one, at))
+  }
+
+  /** Whether an object may have members of any names: it has no type, or one such as `Record<string, User>`. */
+  #isMap(typed: Typed | undefined): boolean {
+    const meaning = typed && this.tracer.meanings.of(typed)
+    return !meaning || (meaning.is === 'form' && meaning.type.is === 'map')
   }
 
   /** `if order.Name == "" { w.WriteHeader(400); return }` */
@@ -511,7 +524,10 @@ export class Statements {
         if (doubt > 0) this.#way = new OwnWay()
         this.#ownDoubts += doubt
         this.catching += doubt
+        // `const { error } = request.query; try { … } catch (error) { … }`: two things of one name.
+        if (one.catches && scope.find(one.catches)) inner.names.set(one.catches, unknown)
         const isOver = this.execute(one.body, inner, frame)
+        if (one.catches) inner.names.delete(one.catches)
         this.catching -= doubt
         this.#ownDoubts -= doubt
         this.#way = around
@@ -901,7 +917,7 @@ export class Statements {
       if (name === undefined && whole)
         owner.like = [...(owner.like ?? []), { is: 'input', input: whole.copied() }]
       // `by_owner[car.owner_id] = car`
-      else if (name === undefined && isMapped && owner.members.size === 0 && !owner.type)
+      else if (name === undefined && isMapped && owner.members.size === 0 && this.#isMap(owner.type))
         owner.each = eitherOf([value, owner.each])
       else if (name === undefined) owner.open = true
       else if (isChange && !isOwn) owner.members.set(name, this.#changedIn(owner, name, value, scope))
@@ -1071,7 +1087,14 @@ const checkedBy = (one: Expression): Expression | undefined =>
       one.to.of.is === 'name' &&
       /^(?:validator|Number)$/.test(one.to.of.name)))
     ? one.args[0]?.value
-    : undefined
+    : typeTested(one, /^(?!undefined$)/)
+
+/** `typeof age === 'number'`, if the type is one of these */
+function typeTested(one: Expression, types: RegExp): Expression | undefined {
+  if (one.is !== 'call' || one.to.is !== 'name' || one.to.name !== 'typeof') return undefined
+  const [asked, type] = one.args
+  return type?.value.is === 'text' && types.test(type.value.value) ? asked?.value : undefined
+}
 
 /** `!isFilled(name)`, `isBlank(name)`: a function of the program itself says what holds for something that is missing. */
 function judgedMissing(test: Expression, evaluate: (one: Expression) => Value): Expression | undefined {
@@ -1092,18 +1115,12 @@ function inputsMissedIn(test: Expression, evaluate: (one: Expression) => Value):
   if (part) return partIn(part)
   const lacking = lackedIn(test) ?? judgedMissing(test, evaluate)
   if (lacking) return partIn(oneOf(evaluate(lacking)))
-  const isTypeAsked = test.is === 'same' && test.not && test.left.is === 'call' && test.left.to.is === 'name'
   const asked =
     test.is === 'not'
       ? (isAmongTexts(test.of) ?? checkedBy(test.of) ?? test.of)
       : test.is === 'same' && !test.not && test.right.is === 'constant' && test.right.value === null
         ? test.left
-        : isTypeAsked &&
-            test.left.is === 'call' &&
-            test.left.to.is === 'name' &&
-            test.left.to.name === 'typeof'
-          ? test.left.args[0]?.value
-          : undefined
+        : typeTested(test, /^undefined$/)
   const value = asked && /^(?:name|member)$/.test(asked.is) ? oneOf(evaluate(asked)) : undefined
   return partIn(value)
 }

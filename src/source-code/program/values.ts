@@ -48,6 +48,8 @@ export class Input {
   schema: JsonObject | undefined
   typed: Typed | undefined
   required: boolean | undefined
+  /** `if 'code' in request.args`: what is done then says whether it may be left out. */
+  isTested = false
   /** The code declares its type: how it is used later says no more. */
   isDeclared = false
   /** Its items have names that only the running program knows. */
@@ -186,17 +188,35 @@ export function dataAnswered(value: Value | undefined): Value | undefined {
   return all.length > 0 && !all.includes(undefined) ? eitherOf(all) : undefined
 }
 
-/** All that a request brings in one place, within something else: `{ body: JSON.stringify(order) }`. */
-export function wholesIn(value: Value | undefined, found: Input[] = [], depth = 0): Input[] {
-  if (!value || depth > 5) return found
-  if (value.is === 'input') {
-    if (!value.input.isPart && !value.input.holder) found.push(value.input)
-  } else if (value.is === 'list') for (const one of value.items) wholesIn(one, found, depth + 1)
-  else if (value.is === 'either') for (const one of value.of) wholesIn(one, found, depth + 1)
+/** What stands directly in a value, where a whole request may be looked for. */
+function* within(value: Value): Iterable<Value | undefined> {
+  if (value.is === 'list') yield* value.items
+  else if (value.is === 'either') yield* value.of
+  else if (value.is === 'outside') yield dataInText(value)
   else if (value.is === 'object') {
-    for (const one of value.members.values()) wholesIn(one, found, depth + 1)
-    for (const one of value.like ?? []) wholesIn(one, found, depth + 1)
-  } else if (value.is === 'outside') wholesIn(dataInText(value), found, depth + 1)
+    yield* value.members.values()
+    if (value.like) yield* value.like
+  }
+}
+
+/** All that a request brings in one place, within something else: `{ body: JSON.stringify(order) }`. */
+export function wholesIn(value: Value | undefined): Input[] {
+  const found: Input[] = []
+  let level = value ? [value] : []
+  // The parts of a program hold each other: each of them is looked at once.
+  const seen = new Set(level)
+  for (let depth = 0; depth <= 5 && level.length > 0; depth++) {
+    const next: Value[] = []
+    for (const one of level) {
+      if (one.is === 'input' && !one.input.isPart && !one.input.holder) found.push(one.input)
+      for (const part of within(one)) {
+        if (!part || seen.has(part)) continue
+        seen.add(part)
+        next.push(part)
+      }
+    }
+    level = next
+  }
   return found
 }
 export const holdsWhole = (value: Value | undefined, input: Input): boolean => wholesIn(value).includes(input)

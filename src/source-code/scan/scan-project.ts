@@ -649,6 +649,8 @@ class Findings {
 const mostInVain = 5_000_000
 /** The same of those that do, and the steps that are left to the others then. */
 const [mostToStart, fewSteps] = [20_000_000, 5000]
+/** Beside a program that adds routes, scripts begin that only prepare its data: each use of a framework earns more. */
+const mostBeside = 200_000
 const isAside =
   /(?:^|\/)(?:examples?|samples?|demos?|docs?|tests?|e2e|hack|tools?|scripts?|sdks?|bench\w*|load-?tests?)\//i
 
@@ -659,7 +661,8 @@ function startAll(tracer: Tracer, modules: readonly Module[], matters: (module: 
   const inOrder = modules.toSorted((one, other) => +isAside.test(one.path) - +isAside.test(other.path))
   for (const module of inOrder) {
     const [before, spent] = [routers.places, tracer.spent]
-    const most = spent - first > mostToStart ? fewSteps : Math.min(2_000_000, Math.max(100_000, left))
+    const alone = before > 0 ? mostBeside : 2_000_000
+    const most = spent - first > mostToStart ? fewSteps : Math.min(alone, Math.max(100_000, left))
     tracer.limited(most, () => tracer.start(module), matters)
     // A project may have a hundred scripts that all put the same program together.
     if (routers.places === before) left -= tracer.spent - spent

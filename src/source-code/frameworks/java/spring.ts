@@ -322,13 +322,22 @@ const dialect: Dialect = {
   produces: (code, type, marks) => mediaOf(code, type, marks, 'produces'),
 }
 
-const redirects = /^[ \t]*return\s+(?:new\s+RedirectView\b|"redirect:)/m
+const redirects = /^[ \t]*return\s+(?:new\s+RedirectView\b|"redirect:)/gm
+const returns = /^[ \t]*return\s+[^\s;]/gm
 
 /** A page has a name, or is another one that people are sent to. */
 const pageDialect: Dialect = {
   ...dialect,
-  status: ({ tracer, route }, code) =>
-    redirects.test(tracer.program.excerpt(route.module.path, code.line, code.lastLine)) ? '302' : '200',
+  status({ tracer, route, contract }, code) {
+    const source = tracer.program.excerpt(route.module.path, code.line, code.lastLine)
+    const [leading, all] = [redirects, returns].map((one) => source.match(one)?.length ?? 0) as [
+      number,
+      number,
+    ]
+    // `if (isNew) return "form"; return "redirect:/cars"`
+    if (leading > 0 && all > leading) contract.reply({ status: '302' })
+    return leading > 0 && all === leading ? '302' : '200'
+  },
   produces: () => 'text/html',
 }
 

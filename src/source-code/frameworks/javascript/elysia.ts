@@ -43,7 +43,9 @@ function noteHook({ contract, tracer }: Reading, hook: Value | undefined): void 
     const schema = said.has(name) ? read(said.get(name)) : undefined
     if (schema) checked({ is: 'input', input }, schema)
   }
-  const body = said.has('body') ? read(said.get('body')) : undefined
+  // It isn't asked for where there can't be any.
+  const isAsked = said.has('body') && !/^(?:GET|HEAD)$/.test(contract.method)
+  const body = isAsked ? read(said.get('body')) : undefined
   if (body) {
     const hasFile = JSON.stringify(body).includes('"format":"binary"')
     contract.bodyAs(hasFile ? 'multipart/form-data' : 'application/json').schema = body

@@ -1,3 +1,4 @@
+import type { FunctionCode } from '../../code'
 import { sessionAsked } from '../../libraries/script-sessions'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { Noted, once } from '../../program/once'
@@ -68,10 +69,14 @@ const pathsOf = (value: Value | undefined): string[] =>
 /** `app.post('*', limit)` looks at what others answer. */
 const isEvery = (path: string) => /^\/?\*\w*$/.test(path)
 
+/** `app.post('/*', express.json())` */
+const readsBodies = /^(?:express|body-parser)(?:\.default)?\.(?:json|urlencoded|raw|text)\(\)$/
+
 /** `app.all('/admin/*', signedIn)`: a handler that always calls `next` is a guard, and no route. */
 function isGuard(tracer: Tracing, handlers: readonly Value[]): boolean {
   const one = oneOf(handlersIn(handlers).at(-1))
-  if (one.is !== 'function') return one.is === 'outside' && one.path === 'sign-in'
+  if (one.is !== 'function')
+    return one.is === 'outside' && (one.path === 'sign-in' || readsBodies.test(one.path))
   const next = one.code.parameters[2]?.name
   return next !== undefined && sourceOf(tracer, one).includes(`${next}()`)
 }
@@ -133,11 +138,19 @@ const stepsToRouter = 1000
 
 function routerAsked(handler: Located<'function'>, tracer: Tracing, module: Module): Router | undefined {
   // `catchErrors((req, res) => …)`: what is wrapped hands it on, too.
-  if (!handsOn(tracer, handler) || !handsOn(tracer, wrappedIn(handler))) return undefined
+  const { code } = wrappedIn(handler)
+  const inVain = routerless(tracer)
+  const times = inVain.get(code) ?? 0
+  if (times >= enough || !handsOn(tracer, handler) || !handsOn(tracer, wrappedIn(handler))) return undefined
   asked.set(tracer, undefined)
   tracer.limited(stepsToRouter, () => tracer.call(handler, given(), module))
-  return asked.in(tracer)
+  const router = asked.in(tracer)
+  if (!router) inVain.set(code, times + 1)
+  return router
 }
+/** How often code was followed that hands a request on, but to no router; after some, it isn't followed again. */
+const routerless = once(() => new Map<FunctionCode, number>())
+const enough = 3
 const asked = new Noted<Router>()
 
 /** A router that gets the request itself, and answers it. */

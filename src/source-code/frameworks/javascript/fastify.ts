@@ -1,7 +1,9 @@
 import { isRecord, type JsonObject, recordOf } from '../../../base/record'
 import type { FunctionCode } from '../../code'
 import { schemaIn } from '../../libraries/checkers'
-import { type Call, methodsOf, type Native } from '../../program/natives'
+import type { Contract } from '../../program/contract'
+import { folderOf } from '../../program/links/paths'
+import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { once } from '../../program/once'
 import { checked } from '../../program/shape'
 import {
@@ -30,7 +32,7 @@ import type { Framework } from '../framework'
 import { handlersIn } from '../handler-code'
 import { colons } from '../path-styles'
 import { keepPromises } from '../replies'
-import { joinPaths, type Reading, Router, Routers, routerValue, routerWith } from '../routes'
+import { type Entry, joinPaths, type Reading, Router, Routers, routerValue, routerWith } from '../routes'
 import { errorNames, statusesOf, statusNamed, statusOf } from '../status'
 import { fastifyRequest } from './anonymous/fastify-request'
 import { followScript } from './anonymous/who-may-call'
@@ -81,10 +83,22 @@ function withShared(value: unknown, schemas: Schemas): unknown {
   return Object.fromEntries(said.map(([name, one]) => [name, withShared(one, schemas)]))
 }
 
+/** `{ id: { type: 'string' } }`, which older versions take for the properties of an object. */
+const isListOfProperties = (schema: JsonObject): boolean =>
+  !isEmpty(schema) &&
+  !['properties', 'items', '$ref', 'anyOf', 'oneOf', 'allOf', 'not', 'content'].some(
+    (one) => one in schema,
+  ) &&
+  Object.values(schema).every((one) => one === undefined || isRecord(one))
+
 function noteSchema({ contract, tracer }: Reading, schema: Value | undefined): void {
   const schemas = schemasOf(tracer)
   const said = membersOf(schema)
-  const read = (value: Value | undefined): JsonObject => recordOf(withShared(schemaIn(value), schemas))
+  const readAnswer = (value: Value | undefined): JsonObject => recordOf(withShared(schemaIn(value), schemas))
+  const read = (value: Value | undefined): JsonObject => {
+    const found = readAnswer(value)
+    return isListOfProperties(found) ? { type: 'object', properties: found } : found
+  }
   for (const [name, input] of [
     ['querystring', contract.query],
     ['query', contract.query],
@@ -99,7 +113,9 @@ function noteSchema({ contract, tracer }: Reading, schema: Value | undefined): v
   contract.operationId = plainTextOf(said.get('operationId'))
   contract.tags = itemsOf(said.get('tags')).flatMap((one) => plainTextOf(one) ?? [])
   for (const [status, value] of membersOf(said.get('response'))) {
-    const { description, ...answer } = read(value)
+    const { description, ...told } = readAnswer(value)
+    // Newer ones leave out nothing for it: the handler says what is answered.
+    const answer = isListOfProperties(told) ? {} : told
     // `z.void()` is `{ not: {} }`. Where all goes well, `{}` allows anything: the handler says what it is.
     const isNothing = answer.type === 'null' || (isRecord(answer.not) && isEmpty(answer.not))
     const hasBody = !isNothing && (!isEmpty(answer) || /^2(?!0[45])/.test(status))
@@ -109,6 +125,15 @@ function noteSchema({ contract, tracer }: Reading, schema: Value | undefined): v
       ...(hasBody && { mediaType: 'application/json', schema: answer }),
     })
   }
+}
+
+/** What is sent has the properties that the route declares for its status, whatever its handler gives back. */
+function keepDeclared({ replies }: Contract, declared: number): void {
+  const said = replies
+    .slice(0, declared)
+    .flatMap(({ status, schema }) => (isEmpty(schema ?? {}) ? [] : [status]))
+  const others = replies.splice(declared).filter(({ status }) => !said.includes(status))
+  replies.push(...others)
 }
 
 /** What plugins have given to the program: `fastify.decorate('authenticate', …)`. */
@@ -157,7 +182,9 @@ const add = (
     const query = noteTypes(reading, call.types.length > 0 ? call.types : own)
     noteSchema(reading, said.get('schema'))
     const request = fastifyRequest(said.get('config'))
+    const { length: declared } = contract.replies
     keepPromises(contract, () => followScript(withDecorations(reading), given, request, answerWith(contract)))
+    keepDeclared(contract, declared)
     tellMembers(reading, contract.query, query)
   }
   routerOf(call).add({
@@ -239,8 +266,11 @@ function loadFolder({ tracer, self, module }: Call, said: ReadonlyMap<string, Va
     ?.replace(/^\/+/, '')
     .replace(/\/\.\//g, '/')
   if (!folder) return
+  const hooks = isTrue(said.get('autoHooks'))
+    ? hooksBelow(folder, isTrue(said.get('cascadeHooks')), tracer)
+    : undefined
   for (const path of tracer.program.paths) {
-    if (!path.startsWith(`${folder}/`)) continue
+    if (!path.startsWith(`${folder}/`) || (hooks && isOfHooks.test(path))) continue
     const other = tracer.program.module(path)
     const plugin = other && tracer.names.exported(other, 'default', 'value')
     if (!other || !plugin) continue
@@ -258,8 +288,32 @@ function loadFolder({ tracer, self, module }: Call, said: ReadonlyMap<string, Va
       path: given('prefixOverride') ?? joinPaths(prefix, given('autoPrefix') ?? (isFlat ? '' : folders)),
       router,
     })
+    for (const one of hooks?.(folderOf(path)) ?? []) router.add(one)
     tracer.call(plugin, [routerValue(instance, router), unknown], module)
   }
+}
+
+const isOfHooks = /(?:^|\/)[_.]?auto_?hooks\.[cm]?[jt]s$/i
+
+/** `autohooks.ts` stands before the routes in its folder, and before those further below if that is asked for. */
+function hooksBelow(top: string, isForAllBelow: boolean, tracer: Tracing): (folder: string) => Entry[] {
+  const known = new Map<string, Entry[]>()
+  for (const path of tracer.program.paths) {
+    const isHere = path.startsWith(`${top}/`) && isOfHooks.test(path)
+    const module = isHere ? tracer.program.module(path) : undefined
+    const plugin = module && tracer.names.exported(module, 'default', 'value')
+    if (!plugin) continue
+    const router = Routers.of(tracer).make(style)
+    tracer.call(plugin, [routerValue(instance, router), unknown], module)
+    known.set(
+      folderOf(path),
+      router.entries.filter((one) => one.is === 'guards'),
+    )
+  }
+  return (folder) =>
+    [...known].flatMap(([home, guards]) =>
+      home === folder || (isForAllBelow && folder.startsWith(`${home}/`)) ? guards : [],
+    )
 }
 
 const made: Native = ({ tracer }) => routerValue(instance, Routers.of(tracer).make(style, true))

@@ -4,6 +4,7 @@ import type { Contract } from '../../program/contract'
 import { type Call, methodsOf, type Native } from '../../program/natives'
 import { checked } from '../../program/shape'
 import {
+  eitherOf,
   isNothing,
   itemsOf,
   list,
@@ -353,6 +354,11 @@ export const hono: Framework = {
       validator,
     ),
     'hono/validator.validator': ownValidator,
+    // Each of them stands before the route, one of them is enough, or they let some addresses pass.
+    'hono/combine.every': ({ args }) => list(args),
+    'hono/combine.some': ({ args }) => eitherOf(args),
+    'hono/combine.except': ({ args: [free, ...rest] }) =>
+      outside('unless', { args: free ? [free] : [], self: rest.length > 1 ? list(rest) : rest[0] }),
     'hono/bearer-auth.bearerAuth': () => signIn('bearerAuth'),
     'hono/jwt.jwt': () => signIn('bearerAuth'),
     'hono/basic-auth.basicAuth': () => signIn('basicAuth'),

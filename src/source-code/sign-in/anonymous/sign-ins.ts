@@ -28,7 +28,7 @@ export function signInsOf(
   const ways = [...new Set([...outcomes, ...(isOwn ? [] : others)].map(({ way }) => way))]
   const found = new Map<string, SignIn>()
   for (const way of ways) {
-    const looks = looksOf(way)
+    const looks = looksOf(way).filter(({ isUnwanted }) => !isUnwanted)
     // `if (takesToken && token) …`, where this way takes none
     const used = looks.filter(({ isUnused }) => !isUnused)
     const places = new Map((used.length > 0 ? used : looks).map((one) => [`${one.place} ${one.name}`, one]))
@@ -48,7 +48,7 @@ export function signInsOf(
     found.size > 0 || isOther
       ? [...found.values()].sort((one, another) => rankOf(one) - rankOf(another))
       : (language.user?.(tracer, lookersOf(ways)) ?? [signInIn(wordsOf(tracer, ways))])
-  const unused = ways.flatMap(({ looked }) => looked.filter(({ isUnused }) => isUnused))
+  const unused = ways.flatMap(({ looked }) => looked.filter((one) => one.isUnused || one.isUnwanted))
   return {
     ...(by && { by, or: or.flatMap((one) => one ?? []) }),
     ...(unused.length > 0 && { unused }),

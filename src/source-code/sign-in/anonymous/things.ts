@@ -86,6 +86,9 @@ export class Names {
   /** Credentials that were read into variables: `const { token } = request.query`. */
   credentials: Map<string, { isUnused?: boolean }> | undefined
 
+  /** The same of those that stand alone: `const key = request.headers.get('x-api-key')`. */
+  sought: Map<string, { isUnwanted?: boolean }> | undefined
+
   constructor(
     readonly around: Names | Scope,
     /** The value of `this`. */
@@ -104,6 +107,10 @@ export class Names {
     const credential = this.credentials?.get(name)
     if (credential) credential.isUnused = false
     return this.own.get(name) ?? (this.around instanceof Names ? this.around.find(name) : undefined)
+  }
+
+  soughtAs(name: string): { isUnwanted?: boolean } | undefined {
+    return this.sought?.get(name) ?? (this.around instanceof Names ? this.around.soughtAs(name) : undefined)
   }
 
   isFound(name: string): boolean {

@@ -114,7 +114,7 @@ export class Walk extends Way {
       return (returns && this.language.ofType?.(this, unknown, returns, to.names.scope)) ?? unknown
     }
     if (to.is === 'function' && givesWhetherSignedIn(to.code)) return this.look('user', to.code.name)
-    if (to.is === 'function') return this.#enter(to, args, self)
+    if (to.is === 'function') return this.language.gives?.(this, to.code) ?? this.#enter(to, args, self)
     const value = to.is === 'started' ? to.value : undefined
     const method = callable[this.module.language]
     if (method && value?.is === 'type') return this.make(to, args)
@@ -129,9 +129,9 @@ export class Walk extends Way {
 
   #enter(to: Of<'function'>, args: Given, self?: Thing): Thing {
     if (this.#running.length > deepest) return unknown
-    const code = this.#members.overload(to, to.self ?? self, args.length)
+    const code = this.#members.overload(to, to.self ?? self, args)
     // What stands behind a method of an interface is mostly not known.
-    if (code.body.length === 0 && code.returns && !isNothing(code.returns)) {
+    if (code.body.length === 0 && code.returns && (this.incomplete || !isNothing(code.returns))) {
       const isShown = args.some((one) => this.isRequest(one))
       const only = isShown ? this.language.implemented?.(this, to.self ?? self, code.name) : undefined
       return only ? this.call(only, args) : callForeign(this, undefined, args, self, code.name)
@@ -210,6 +210,10 @@ export class Walk extends Way {
     for (const { name, value, fixed } of type.code.fields)
       if (!fixed) made.members.set(name, value ? this.evaluate(value, names) : plain(undefined))
     if (maker) this.#enter({ is: 'function', code: maker, names, self: made }, args)
+    // `@AllArgsConstructor`, or a record
+    const own = type.code.fields.filter(({ fixed }) => !fixed)
+    if (!maker && args.length === own.length)
+      for (const [at, { name }] of own.entries()) made.members.set(name, args[at]!)
   }
 
   /** `super(…)`, `super.list(…)` */
@@ -347,11 +351,17 @@ export class Walk extends Way {
   #follow(one: Statement, names: Names): Thing | undefined {
     this.#step()
     switch (one.is) {
-      case 'let':
+      case 'let': {
+        const { length } = this.looked
         this.#bind(one.to, this.#opened(one.to, this.#result(one.to, this.#declared(one, names))), names)
         if (typeof one.to === 'string' && one.value && (isCall(one.value) || isOfSettings(one.value, names)))
           names.found.add(one.to)
+        if (typeof one.to === 'string' && this.looked.length === length + 1) {
+          names.sought ??= new Map()
+          names.sought.set(one.to, this.looked[length]!)
+        }
         return undefined
+      }
       case 'set':
         this.assign(
           one.to,
@@ -394,7 +404,13 @@ export class Walk extends Way {
   }
 
   #declared({ value, type }: Extract<Statement, { is: 'let' }>, names: Names): Thing {
-    if (value) return this.evaluate(value, names)
+    if (value) {
+      const found = this.evaluate(value, names)
+      // `int doors = car.getDoors()`, where that is null
+      if (this.module.language === 'java' && type?.is === 'named' && /^[a-z]+$/.test(type.name))
+        this.needs(found)
+      return found
+    }
     const none = plain(undefined)
     return (type && this.language.ofType?.(this, none, type, names.scope)) ?? none
   }
@@ -407,6 +423,8 @@ export class Walk extends Way {
       const isFilled = test && this.truthOf(test) === undefined && fillsGap(when, body)
       if (test && !isFilled && !this.decide(test, when)) {
         if (isMissed(test)) {
+          const sought = when?.is === 'name' ? names.soughtAs(when.name) : undefined
+          if (sought && onlyRefuses(body)) sought.isUnwanted = true
           this.#missSets(body, names)
           // `if (sso.blocks(request)) …`: what can't be read may find more than we take it to.
           this.isUnsure ||= this.isShown && this.looked.length === 0 && refusal.test(JSON.stringify(body))
@@ -544,6 +562,20 @@ function missingIn(when: Expression): Expression | undefined {
     return when.right.is === 'constant' && when.right.value === null ? when.left : undefined
   const asks = when.is === 'call' && when.to.is === 'member' && /^is(?:Blank|Empty|Null)$/.test(when.to.name)
   return asks ? when.args[0]?.value : undefined
+}
+
+/** `throw new Problem('No keys here')`, `return { success: false, error: 'No keys here' }` */
+function onlyRefuses(body: readonly Statement[]): boolean {
+  const [only, another] = body.filter((one) => !isLog(one))
+  if (!only || another) return false
+  if (only.is !== 'return' || only.value?.is !== 'object') return only.is === 'throw'
+  return only.value.entries.some(
+    ({ key, value }) =>
+      key?.is === 'text' &&
+      /^(?:success|ok|valid|authenticated)$/i.test(key.value) &&
+      value.is === 'constant' &&
+      value.value === false,
+  )
 }
 
 /** `if (isVerbose()) log.debug(…)` */

@@ -34,6 +34,8 @@ export interface Looked {
   name: string
   /** It was put into a variable that this path hasn't asked for. */
   isUnused?: boolean
+  /** Whoever shows it is refused: `if (apiKey) throw new Problem('No keys here')`. */
+  isUnwanted?: boolean
 }
 
 /** A call of something that the program does not define. */
@@ -94,6 +96,8 @@ export interface Language {
   inherited?(way: Way, type: Located<'type'>, name: string, args: Given, self?: Thing): Thing | undefined
   /** Whether it is an error to ask this for a member: `principal.getName()`, where there is none. */
   fails?(one: Thing): boolean
+  /** What a method of the program gives whose name says enough: `Result.error(…)` */
+  gives?(way: Way, code: FunctionCode): Thing | undefined
   /** What a method gives where there is nothing to call it on: `find(token).orElseThrow()`. */
   lacking?(way: Way, name: string, args: Given): Thing | undefined
   /** Whether something that the framework hands over is of this class. */

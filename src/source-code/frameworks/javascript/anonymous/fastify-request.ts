@@ -17,6 +17,8 @@ export const fastifyRequest =
     const reads = request.reads!
     const said = objectOf(config ? { config: started(config, true) } : { config: objectOf({}) })
     request.reads = (name) => {
+      // Wherever a plugin stands, its hooks see the address as a whole.
+      if (name === 'url') return reads('originalUrl')
       if (name !== 'routeOptions' && name !== 'context') return reads(name)
       way.seeRoute()
       way.isRouteUnread ||= [...membersOf(config).values()].some(

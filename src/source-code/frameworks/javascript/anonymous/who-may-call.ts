@@ -50,6 +50,9 @@ export function followScript(
     return handed
   }
   followHandlers(reading, again, answer)
+  // Whoever sends that header is refused.
+  for (const { place, name } of guard.unused ?? [])
+    if (place === 'header') contract.header.members.delete(name)
   // `?token=…` may be for something else, but not where the route also answers 401.
   const isKey = keyParameter(contract) && contract.replies.some(({ status }) => status === '401')
   if (guard.does === 'answers' && isKey) guard.does = 'unknown'
