@@ -65,7 +65,7 @@ test('a scenario signs in as the same requests do by hand', async () => {
     activeServerId: 'mine',
     variables: [{ ...password, value: 'abc', serverId: 'mine' }],
   })
-  onTestFinished(() => useVariablesStore.setState({ servers: [], activeServerId: '' }))
+  onTestFinished(() => void useVariablesStore.setState({ servers: [], activeServerId: '' }))
   signIn('/invoices', {
     type: 'digest',
     scheme: undefined,
