@@ -126,6 +126,34 @@ test('a file goes out as it is, until another takes its place; a server that wan
   expect(screen.getByRole('tab', { selected: true, name: /Settings/ })).toBeDefined()
 })
 
+test('of two files the one that was chosen last goes out, however long the first one takes', async () => {
+  const kept = new Map<string, () => void>()
+  const keepFile = ({ name }: { name: string }) =>
+    new Promise((resolve) => kept.set(name, () => resolve({ success: true, path: `/kept/${name}` })))
+  vi.stubGlobal('shellApi', { seesFilePaths: false, keepFile })
+  const store = open('/photo', 'put')
+  await openTab(/^Body/)
+  const choosePhoto = async (name: string) => {
+    await user.upload(screen.getByLabelText('Choose file', { selector: 'input' }), new File(['x'], name))
+    await waitFor(() => expect(kept.has(name)).toBe(true))
+  }
+  const paths = () =>
+    Object.entries(store.getState().bodyFiles ?? {}).map(([type, { path }]) => `${type} ${path}`)
+  const arrive = (name: string) => act(async () => kept.get(name)!())
+  await choosePhoto('large.png')
+  await choosePhoto('small.png')
+  await arrive('small.png')
+  await arrive('large.png')
+  expect(paths()).toEqual(['image/png /kept/small.png'])
+
+  // It belongs to the format that it was chosen for.
+  await choosePhoto('late.png')
+  act(() => store.setState({ bodyType: 'application/pdf' }))
+  await arrive('late.png')
+  expect(paths()).toEqual(['image/png /kept/late.png'])
+  vi.stubGlobal('shellApi', undefined)
+})
+
 test('a stream is read as text from where its user says that it stands, or event by event', async () => {
   const store = open('/news', 'get')
   const events = ['Hel', 'lo'].map((text, at) => ({

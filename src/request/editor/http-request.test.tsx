@@ -217,9 +217,11 @@ test('a form sends the files that are left in it, and its fields know the chosen
   const [first, second, third] = ['a.png', 'b.png', 'c.png'].map((name) => new File(['x'], name))
   await userEvent.upload(screen.getByLabelText('Choose file 1'), [first!, second!, third!])
   await userEvent.click(await screen.findByRole('button', { name: 'Remove field: b.png' }))
-  expect(ChosenFormFiles.get('photos')).toEqual([first, third])
+  // Two files are equal to each other whatever they are called.
+  const left = () => ChosenFormFiles.get('photos')?.map(({ name }) => name)
+  expect(left()).toEqual(['a.png', 'c.png'])
   await userEvent.click(screen.getByRole('button', { name: 'Remove field: a.png' }))
-  expect(ChosenFormFiles.get('photos')).toEqual([third])
+  expect(left()).toEqual(['c.png'])
   expect(JSON.parse(last.body!)[0]).toMatchObject({ fileName: 'c.png', files: [{ name: 'c.png' }] })
 
   await userEvent.click(screen.getByRole('button', { name: '+ Add Content-Type' }))
