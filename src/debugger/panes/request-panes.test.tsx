@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { act, fireEvent, screen, waitFor, within } from '@testing-library/react'
 import { expect, test, vi } from 'vitest'
+import { appToaster } from '../../ui-kit/app-toaster'
 import {
   answer,
   ask,
@@ -10,10 +11,15 @@ import {
   open,
   openTab,
   press,
+  saved,
   selectProto,
   type,
   user,
 } from '../workbench/test/open-operation'
+
+vi.mock('../../tools/a2a/load-agent-card', () => ({
+  loadAgentCard: async () => ({ name: 'Pet agent', skills: [], supportedInterfaces: [] }),
+}))
 
 const pane = (name: RegExp) => within(screen.getByRole('tabpanel', { name }))
 const sent = () => JSON.stringify(ask.mock.calls.findLast(([order]) => typeof order === 'object'))
@@ -186,4 +192,19 @@ test('an agent gets the message of a template only when its user says so', async
   await press('Replace request body')
   expect(JSON.parse(store.getState().body)).toMatchObject({ jsonrpc: '2.0', method: 'GetTask' })
   await screen.findByText(/^Template applied/)
+})
+
+test('the card of an agent goes into the document, or its user hears why not', async () => {
+  const notices = vi.spyOn(appToaster, 'create')
+  open('/ask', 'post')
+  type('Agent Card URL', 'https://agent.test/card')
+  await press('Fetch public Agent Card')
+  await screen.findByRole('heading', { name: 'Pet agent' })
+  saved.mockRejectedValueOnce(new Error('The disk is full.'))
+  await press('Save card in specification')
+  await waitFor(() =>
+    expect(notices.mock.lastCall?.[0]).toMatchObject({ type: 'error', description: 'The disk is full.' }),
+  )
+  await press('Save card in specification')
+  await waitFor(() => expect(saved.mock.lastCall?.[0]).toHaveProperty('x-a2a.agentCard.name', 'Pet agent'))
 })

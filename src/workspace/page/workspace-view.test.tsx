@@ -197,7 +197,7 @@ test('what an editor still held of a request that was given up does not come bac
   await click('Discard changes')
   await waitFor(() => expect(tabs()).toEqual([]))
   await click('Open List')
-  flushEdits()
+  act(() => flushEdits())
   expect((await address()).value).toBe('/pets')
 
   await user.type(await address(), '?limit=6')
