@@ -5,6 +5,15 @@ import { asGivenInCode } from './stand-in'
 import { publicMarkup } from './text'
 import { secretsIn, withoutSecrets, withTheirParts } from './without-secrets'
 
+/** As a key has some that look like words. */
+const line = 'ZdpfcCbSxzwjrfQbcTavvOFPLFNZPfaiLSezXatOIVIbOgRvdHYKabcdefghijkl'
+const locked = `-----BEGIN RSA PRIVATE KEY-----
+Proc-Type: 4,ENCRYPTED
+DEK-Info: AES-128-CBC,2AF2
+
+${line}
+${line}
+-----END RSA PRIVATE KEY-----`
 const pem = '-----BEGIN RSA PRIVATE KEY-----\nMIIEow\n-----END RSA PRIVATE KEY-----'
 
 test.each([
@@ -35,6 +44,10 @@ test.each([
     'at https://a.test/door/with/key/[redacted] or /reset/me',
   ],
   [`My key is\n${pem}\nWhat now?`, 'My key is\n[redacted]\nWhat now?'],
+  [`My key is\n${locked}\nWhat now?`, 'My key is\n[redacted]\nWhat now?'],
+  // Whatever was read first of a long file.
+  [`My key is\n${locked.slice(0, 170)}`, 'My key is\n[redacted]'],
+  [`{"key": "${pem.replaceAll('\n', '\\n').replace('MIIEow', line).slice(0, 80)}`, '{"key": "[redacted]'],
   [
     '{"user":"ann","password":"correct \\"horse\\", battery","page":2}',
     '{"user":"ann","password":"[redacted]","page":2}',
