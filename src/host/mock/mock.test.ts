@@ -144,7 +144,10 @@ paths:
         - { name: tags, in: query, type: array, items: { type: string, enum: [tame] } }
       responses: { 200: { description: '' } }
   /file:
-    get: { produces: [application/pdf], responses: { 200: { description: '', schema: { type: file } } } }
+    get:
+      produces: [application/pdf]
+      responses:
+        200: { description: '', schema: { type: file }, headers: { Content-Encoding: { type: string, enum: [gzip] } } }
 `)
   const { mock, get } = await start({}, spec)
   const moved = await fetch(`${mock.url}/old`, { redirect: 'manual' })
