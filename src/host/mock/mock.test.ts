@@ -166,8 +166,10 @@ paths:
   await post('/pets?limit=0', '{"name":"Luna"}')
   await get('/pets/5?tags=tame', { headers: { 'X-Key': 'any' } })
   await get('/pets/Luna?tags=wild')
+  // Half a letter, as old programs write it.
+  await get('/pets/L%E4na', { headers: { 'X-Key': 'any' } })
   const { requests } = await ask('mock:requests', { mockId: mock.id })
-  expect(requests!.slice(-6).map(({ problems }) => problems)).toEqual([
+  expect(requests!.slice(-7).map(({ problems }) => problems)).toEqual([
     [],
     ['query limit: / must be integer', 'body: /name must be string'],
     ['query limit is missing'],
@@ -178,6 +180,7 @@ paths:
       'path id: / must be integer',
       'query tags: /0 must be equal to one of the allowed values: tame',
     ],
+    ['path id: / must be integer'],
   ])
 
   const playing = await start({ overrides: { 'GET /old': { status: 422 } } }, spec)
