@@ -15,6 +15,8 @@ paths:
     post: { responses: { 201: { content: { text/plain: { example: made } } } } }
   /pets/mine:
     get: { responses: { 200: { content: { text/plain: { example: mine } } } } }
+  /cafés:
+    get: { responses: { 200: { content: { text/plain: { example: café } } } } }
   /pets/{id}:
     get: { responses: { 200: { content: { text/plain: { example: any } } } } }
     delete: { responses: { 204: { description: Gone } } }
@@ -59,11 +61,12 @@ test('each operation answers what the document says, below the path of its serve
   const { start } = openMocks()
   const { mock, get } = await start()
   expect(mock).toMatchObject({ basePath: '/v1', requestCount: 0 })
-  expect(mock.routes).toHaveLength(11)
+  expect(mock.routes).toHaveLength(12)
   const json = 'application/json'
   expect(await get('/v1/pets?limit=1')).toEqual([200, json, '["cat"]'])
   expect(await get('/v1/pets', { method: 'POST' })).toEqual([201, 'text/plain', 'made'])
   expect(await get('/v1/pets/mine')).toEqual([200, 'text/plain', 'mine'])
+  expect(await get('/v1/caf%C3%A9s')).toEqual([200, 'text/plain', 'café'])
   expect(await get('/v1/pets/a%2Fb')).toEqual([200, 'text/plain', 'any'])
   expect(await get('/v1/pets/1-7.csv')).toEqual([200, 'text/csv', 'a,b'])
   expect(await get('/v1/pets/-7.csv')).toEqual([200, 'text/plain', 'any'])
