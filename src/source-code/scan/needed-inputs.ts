@@ -5,7 +5,14 @@ import { fieldsIn } from '../program/meanings'
 import type { Tracing } from '../program/natives'
 import type { Thing } from '../sign-in/anonymous/things'
 import type { Incomplete } from '../sign-in/anonymous/way'
-import { handlers, type Outcome, type Outcomes, waysWithout } from '../sign-in/anonymous/ways'
+import {
+  type Chain,
+  decorated,
+  handlers,
+  type Outcome,
+  type Outcomes,
+  waysWithout,
+} from '../sign-in/anonymous/ways'
 import { usualHeaders } from './usual-headers'
 
 // An input is needed if no request without it succeeds: the handler is followed without it, along each execution path.
@@ -25,7 +32,7 @@ function openInputs({ query, header, body, needed }: Contract, fields: readonly 
   for (const [place, { typed, members }] of Object.entries({ query, header, body }))
     for (const [name, input] of typed ? [] : members) {
       const isAside = place === 'header' && (usualHeaders.test(name) || isKeyHeader.test(name))
-      if (input.required !== undefined || isAside) continue
+      if ((input.required !== undefined && !input.isTested) || isAside) continue
       open.set(keyOf(place, name), () => {
         input.required = true
       })
@@ -38,11 +45,15 @@ function openInputs({ query, header, body, needed }: Contract, fields: readonly 
 }
 
 export function noteNeeded(tracer: Tracing, contract: Contract): void {
-  const handler = handlers.get(contract)
+  for (const one of [handlers.get(contract), decorated.get(contract)])
+    if (one) noteWithout(tracer, contract, one)
+}
+
+function noteWithout(tracer: Tracing, contract: Contract, handler: Chain): void {
   const { typed } = contract.body
-  const fields = (handler && typed && fieldsIn(tracer.meanings.of(typed))) ?? []
+  const fields = (typed && fieldsIn(tracer.meanings.of(typed))) ?? []
   const open = openInputs(contract, fields)
-  if (!handler || open.size === 0) return
+  if (open.size === 0) return
   const read = new Set<string>()
   const without = (isLeftOut: (key: string) => boolean): Incomplete => ({
     lacks(place, name, of) {

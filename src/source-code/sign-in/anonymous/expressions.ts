@@ -161,6 +161,10 @@ export class Expressions {
         // `user, ok := found.(User)`
         if (one.isThere) return existence(parts[0]!)
         if (one.isIn && left && right?.is === 'list') return isAmong(left, right.items)
+        // `if name not in request.args`
+        const held = one.isIn && left && right?.is === 'object' ? { args: [left], self: right } : undefined
+        const isHeld = held && this.way.language.call(this.way, { to: undefined, path: 'has', ...held })
+        if (isHeld) return isHeld
         const known = one.compares ? compared(one.compares, parts) : this.way.isOf(left, right)
         const hasZeros = this.way.language.hasZeros || this.way.incomplete
         if (known !== undefined) return hasZeros && parts.some(isMissed) ? decided(known) : plain(known)
