@@ -297,7 +297,6 @@ export function expression(node: Syntax | undefined): Expression {
       const isSaid = parts.some(({ is }) => is === 'text')
       return { is: 'joined', parts: isSaid ? parts : [...parts, { is: 'text', value: '' }] }
     }
-    }
     case 'undefined':
     case 'meta_property':
     case 'identifier':
