@@ -193,7 +193,11 @@ function call(way: Way, { to, path, args }: ForeignCall): Thing | undefined {
   if (to && !callback && !isAsked && isHarmless(path)) return started(outside(`${path}()`), true)
   if (!checksToken.test(path) || !isMissing(first)) return undefined
   way.miss()
-  way.look('header', 'Authorization')
+  // Where the code says from where it has the token, that isn't another one.
+  const isFound = way.looked
+    .slice(way.lookedBefore)
+    .some(({ place }) => /^(?:header|cookie|query)$/.test(place))
+  if (!isFound) way.look('header', 'Authorization')
   if (!callback) throw new Thrown(noToken)
   return way.call(callback, [{ ...noToken }, missing])
 }
