@@ -136,7 +136,7 @@ export class Contracts {
       this.late = { first: this.late?.first ?? route, count: (this.late?.count ?? 0) + 1 }
     }
     judge(contract)
-    noteNeeded(tracer, contract)
+    noteNeeded(tracer, contract, path)
     return contract
   }
 }

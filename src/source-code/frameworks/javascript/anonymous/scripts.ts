@@ -9,6 +9,7 @@ import {
   strategyNamed,
 } from '../../../libraries/script-sessions'
 import { fitting } from '../../../program/fitting-pattern'
+import { once } from '../../../program/once'
 import { holes, outside, text, textOf, unset, type Value } from '../../../program/values'
 import { End, Thrown } from '../../../sign-in/anonymous/ends'
 import { isOfSettings, ownerOf } from '../../../sign-in/anonymous/expressions'
@@ -139,6 +140,16 @@ function call(way: Way, { to, path, args }: ForeignCall): Thing | undefined {
   if (matchesGlobs.test(path)) return fitsGlob(first, second)
   if (findsSession.test(path) && args.every((one) => isOfRequest(way, one)))
     return way.look('session', 'user')
+  // `knex('cars').where({ plate: undefined })` is an error.
+  if (
+    way.incomplete &&
+    /^(?:and|or)?where(?:Not)?$/i.test(path) &&
+    args.some(lacksPart) &&
+    usesKnex(way.tracer).is
+  ) {
+    way.miss()
+    throw new Thrown(unknown)
+  }
   switch (path) {
     case 'require':
     case 'import': {
@@ -201,6 +212,12 @@ function call(way: Way, { to, path, args }: ForeignCall): Thing | undefined {
   if (!callback) throw new Thrown(noToken)
   return way.call(callback, [{ ...noToken }, missing])
 }
+
+const usesKnex = once(({ program }: Tracing) => ({
+  is: [...program.settings].some(([path, said]) => path.endsWith('package.json') && said.includes('"knex"')),
+}))
+const lacksPart = (one: Thing): boolean =>
+  isMissing(one) || (one.is === 'object' && [...one.members.values()].some(isMissing))
 
 /** `typeof token === 'string'` */
 function typeTest(of: Thing, type: Thing): Thing {
