@@ -9,6 +9,7 @@ import {
   strategyNamed,
 } from '../../../libraries/script-sessions'
 import { fitting } from '../../../program/fitting-pattern'
+import type { Tracing } from '../../../program/natives'
 import { once } from '../../../program/once'
 import { holes, outside, text, textOf, unset, type Value } from '../../../program/values'
 import { End, Thrown } from '../../../sign-in/anonymous/ends'
