@@ -184,3 +184,40 @@ test('a connection that somebody has asked for opens its form once', async () =>
   fireEvent.click(within(dialog).getAllByRole('button', { name: /Close|Cancel/ })[0]!)
   await waitFor(() => expect(useConnectionDraftStore.getState().draft).toBeUndefined())
 })
+
+test('a table is read from each side, and copied and saved as the one that is shown', async () => {
+  const copied = vi.fn(async (_: string) => {})
+  vi.stubGlobal('navigator', { ...navigator, clipboard: { writeText: copied } })
+  download.mockClear()
+  render(tool())
+  await press('More tools')
+  for (const name of ['Customer', 'Order']) {
+    fireEvent.click(await screen.findByText(name, { selector: 'li strong' }))
+    await press('DDL')
+    const sql = document.querySelector('pre')!.textContent!
+    expect(sql).toContain(name === 'Order' ? 'note' : 'nickname')
+    await press(/^(Copy|Copied)$/)
+    await waitFor(() => expect(copied).toHaveBeenLastCalledWith(sql))
+    await press('.sql')
+    expect(download).toHaveBeenLastCalledWith(
+      expect.stringMatching(/^\w+\.sql$/),
+      `${sql}\n`,
+      expect.anything(),
+    )
+    await press('Sample data')
+    await press('Download CSV')
+    const [file, columns, rows] = download.mock.lastCall!
+    expect(file).toMatch(name === 'Order' ? /^order.*csv$/ : /^customer.*csv$/)
+    expect(columns.map(({ key }: { key: string }) => key)).toContain(name === 'Order' ? 'note' : 'nickname')
+    expect(rows.length).toBeGreaterThan(0)
+  }
+  await press('Connections')
+  fireEvent.click(within(await screen.findByRole('dialog')).getAllByRole('button', { name: /Close/ })[0]!)
+  await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull())
+  screen.getByText('Copy all DDL')
+  await press('Back to SQL')
+  await screen.findByText('More tools')
+  act(() => useDocumentStore.setState({ documents: [], activeId: null }))
+  await press('Manage connections')
+  await screen.findByRole('dialog')
+})

@@ -204,6 +204,32 @@ test('a changed lockfile has to be approved before the checks count', async () =
   expect([state().drift, state().verdict!.status]).toEqual([[], 'pass'])
 })
 
+test('the checks fail where a change breaks an API for its callers', async () => {
+  const changes = [
+    { breaking: true, message: 'GET /pets was removed.' },
+    { breaking: false, message: 'GET /dogs was added.' },
+  ]
+  class Comparer {
+    onmessage = (_: { data: unknown }) => {}
+    constructor() {
+      queueMicrotask(() => this.onmessage({ data: null }))
+    }
+    postMessage() {
+      queueMicrotask(() => this.onmessage({ data: { result: { changes } } }))
+    }
+  }
+  vi.stubGlobal('Worker', Comparer)
+  evidence = [{ id: 'e', status: 'pass', verification: 'verified', startedAt: '' }]
+  await open([change('openapi.yaml', 'old\n', 'new\n'), change('a.ts', '', 'x\n')])
+  await state().runVerification()
+  expect(state().evidence.map(({ status, stdout }) => [status, stdout])).toEqual([
+    ['pass', undefined],
+    ['pass', 'OpenAPI document is valid.'],
+    ['fail', 'BREAKING: GET /pets was removed.\ninfo: GET /dogs was added.'],
+  ])
+  expect(state().verdict!.status).toBe('fail')
+})
+
 test('a repair is made for a whole file that holds no secret', async () => {
   const secret = "const password = 'x7Kq9-vLm2'\n"
   await open([], snapshotOf({ 'z.ts': 'broken\n', 'keys.ts': secret }))
@@ -218,6 +244,8 @@ test('a repair is made for a whole file that holds no secret', async () => {
     expect(state().error).toMatch(error)
   }
   expect(asked[0]!.files).toEqual([{ path: 'z.ts', content: 'broken\n' }])
+  await state().applyRemediation(state().remediations[0]!.id)
+  expect(state().remediations[0]!.status, 'its check still fails').toBe('applied')
   evidence = [{ ...evidence[0], status: 'pass' }]
   await state().applyRemediation(state().remediations[0]!.id)
   expect(host.applyRemediation).toHaveBeenCalledWith({ path: 'z.ts', before: 'broken\n', after: 'whole\n' })

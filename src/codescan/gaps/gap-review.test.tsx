@@ -34,6 +34,7 @@ const model = new Map<string, () => void>()
 let applied: (() => void)[] = []
 let finalized: ScanOperation[] = []
 const onBack = vi.fn()
+const onDone = vi.fn()
 const described = ({ path, ...operation }: ScanOperation, description: unknown) => ({
   ...{ ...operation, path },
   responses: [{ statusCode: '200', description, content: [] }],
@@ -79,7 +80,7 @@ beforeEach(async () => {
       finalized = operations
     },
   })
-  render(<GapReviewPanel review={run} onBack={onBack} />)
+  render(<GapReviewPanel review={run} onBack={onBack} onDone={onDone} />)
 })
 afterEach(cleanup)
 
@@ -117,6 +118,7 @@ test('only what the user has ticked is accepted, and nothing that a model says a
   failing.add('finalizeReview')
   await press('Finalize and review spec')
   await screen.findByText('No finalizeReview now.')
+  expect(onDone).not.toHaveBeenCalled()
   await press('Finalize and review spec')
   await waitFor(() =>
     expect(finalized.map(({ responses }) => responses[0]!.description)).toEqual([
@@ -125,6 +127,8 @@ test('only what the user has ticked is accepted, and nothing that a model says a
       'As the code says it',
     ]),
   )
+
+  await waitFor(() => expect(onDone).toHaveBeenCalledOnce())
 
   // What was proposed would be gone.
   await press('Cancel')

@@ -37,11 +37,13 @@ test('who vouches for an operation has seen it as it is now, with all that was t
   isBroken = false
   await user.click(button('Handler source'))
   await screen.findByText('listPets()')
+  expect(button('Confirm manually').disabled).toBe(true)
   await user.click(screen.getByRole('checkbox', { name: /^These findings/ }))
   // Edits that nobody has saved would be lost.
   await user.click(button('Edit this endpoint'))
   fireEvent.change(screen.getByLabelText('Summary'), { target: { value: 'Animals' } })
   expect(button('Confirm manually').disabled).toBe(true)
+  await user.keyboard('{Escape}')
   await user.click(button('Discard changes'))
 
   const changed = text.replace('Pets}', 'Pets, operationId: all}')

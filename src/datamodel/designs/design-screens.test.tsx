@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { act, cleanup, render, renderHook, screen, waitFor } from '@testing-library/react'
+import { act, cleanup, fireEvent, render, renderHook, screen, waitFor } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { useAiBackend } from '../../ai/ai-backend'
@@ -29,7 +29,11 @@ vi.mock('./design-data-model', () => ({
 /** Its user may have to connect one first. */
 const modelConnected = vi.hoisted(() => vi.fn(async () => true))
 vi.mock('../../ai/ai-backend', async (original) => ({ ...(await original<object>()), modelConnected }))
-vi.mock('../../editor', () => ({ LazyCodeEditor: () => null }))
+vi.mock('../../editor', () => ({
+  LazyCodeEditor: ({ value, onChange }: { value: string; onChange: (text: string) => void }) => (
+    <textarea aria-label="JSON text" value={value} onChange={({ target }) => onChange(target.value)} />
+  ),
+}))
 
 const named = (name: string): DatabaseDesign => {
   const design = manualDesign(name)
@@ -137,6 +141,26 @@ test('a draft is its user’s: no late answer takes its place, and it waits unti
   cleanup()
   open()
   await screen.findByRole('button', { name: 'Start manually' })
+})
+
+test('a draft can be written as text, and waits until that can be read', async () => {
+  open()
+  await click('Start manually')
+  await user.click(screen.getByRole('radio', { name: 'JSON' }))
+  const text = screen.getByLabelText<HTMLTextAreaElement>('JSON text')
+  const write = (value: string) => fireEvent.change(text, { target: { value } })
+  const use = () => screen.getByRole<HTMLButtonElement>('button', { name: 'Use this design' })
+  const whole = JSON.stringify(named('typed'))
+  write(whole.slice(0, 40))
+  await screen.findByRole('alert')
+  expect(use().disabled).toBe(true)
+  expect(text.value).toBe(whole.slice(0, 40))
+  write(whole)
+  await waitFor(() => expect(use().disabled).toBe(false))
+  await user.click(screen.getByRole('radio', { name: 'Tables' }))
+  expect((await table()).value).toBe('typed')
+  await click('Use this design')
+  expect(saved()).toBe('typed')
 })
 
 test('a draft is used for the text that it was made for, and stays beside a design that was saved since', async () => {

@@ -36,6 +36,8 @@ test('two tables are linked as they were chosen, whatever happens to the others 
   await user.type(table('coupons').getByLabelText('Table'), '_new')
   expect(chosen()).toEqual(['orders', 'coupons_new'])
   await user.click(table('customers').getByRole('button', { name: 'Delete table' }))
+  expect(design.tables.map(({ name }) => name)).not.toContain('customers')
+  expect(design.tables).toHaveLength(grownShop.tables.length - 1)
   // Others have moved up to where the chosen ones stood.
   expect(chosen()).toEqual(['First table', 'Second table'])
 
@@ -68,6 +70,7 @@ test('what is chosen of a column, and an index that goes, change nothing beside 
   choose('References', 'orders')
   choose('References', '')
   choose('Type', 'integer')
+  choose('Format', 'int64')
   choose('Purpose / source', 'How friends call them')
   fireEvent.click(screen.getByLabelText(/index.*nickname/i))
   const [id, email, nickname] = customers!.columns
@@ -78,7 +81,7 @@ test('what is chosen of a column, and an index that goes, change nothing beside 
         id,
         email,
         expect.objectContaining({
-          ...{ name: 'nickname', type: 'integer', nullable: true, unique: true },
+          ...{ name: 'nickname', type: 'integer', format: 'int64', nullable: true, unique: true },
           description: 'How friends call them',
         }),
       ],
@@ -102,4 +105,12 @@ test('what is chosen of a column, and an index that goes, change nothing beside 
   ])
   expect(more).toHaveLength(1)
   expect(design.tables.slice(1)).toEqual(others)
+  const region = within(screen.getByRole('region', { name: 'customers' }))
+  fireEvent.change(region.getAllByLabelText('Purpose / source')[0]!, { target: { value: 'Who buys' } })
+  fireEvent.click(screen.getByText('Add table'))
+  expect(design.tables.slice(0, -1)).toMatchObject([
+    { name: 'customers', description: 'Who buys' },
+    ...others,
+  ])
+  expect(design.tables).toHaveLength(others.length + 2)
 })

@@ -105,10 +105,15 @@ test('of several folders and servers, those that are pressed are what the operat
   await userEvent.click(button('Save to specification'))
   fireEvent.click(button('B'))
   await userEvent.click(button('Save to specification'))
-  expect(onConfirm.mock.calls.map(([{ folder, serverUrl }]) => [folder, serverUrl])).toEqual([
-    ['C', 'https://two.test'],
-    ['B', 'https://two.test'],
+  await userEvent.click(button('New folder'))
+  await userEvent.keyboard('D{Enter}')
+  await userEvent.click(button('Save to specification'))
+  expect(onConfirm.mock.calls.map(([{ folder, newFolders }]) => [folder, newFolders])).toEqual([
+    ['C', undefined],
+    ['B', undefined],
+    ['D', [{ name: 'D' }]],
   ])
+  expect(onConfirm.mock.calls.map(([{ serverUrl }]) => serverUrl)).toEqual(Array(3).fill('https://two.test'))
 })
 
 test('an operation is replaced only with a consent, which another method takes back', async () => {

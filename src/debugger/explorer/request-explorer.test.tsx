@@ -1,11 +1,14 @@
 // @vitest-environment jsdom
-import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
+import { act, cleanup, fireEvent, render, renderHook, screen, waitFor } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { MemoryRouter } from 'react-router'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { useDocumentProblems } from '../../documents/active-document/document-problems'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { parseSpecCached } from '../../openapi/parse-spec'
 import { i18nReady } from '../../platform/texts-ready'
+import { useScratchRequestStore } from '../../request/scratch-request-store'
+import { appToaster } from '../../ui-kit/app-toaster'
 import { RequestExplorer } from './request-explorer'
 
 vi.spyOn(Element.prototype, 'clientHeight', 'get').mockReturnValue(900)
@@ -18,11 +21,14 @@ tags: [{name: pets}, {name: admin}, {name: shop}]
 paths:
   /pets:
     get: {summary: List, tags: [pets, admin]}
+  /shows:
+    delete: {summary: Hide, operationId: hidePet, tags: [pets]}
 `
 const remove = vi.fn()
 const open = vi.fn()
+const begin = vi.fn()
 const user = userEvent.setup()
-const document = () => parseSpecCached(useDocumentStore.getState().documents[0]!.value) as never
+const parsed = () => parseSpecCached(useDocumentStore.getState().documents[0]!.value) as never
 const row = (name: string) => screen.findAllByRole('treeitem', { name: new RegExp(name) })
 const choose = async (name: string) => user.click(await screen.findByRole('menuitem', { name }))
 
@@ -36,7 +42,7 @@ beforeEach(async () => {
   remove.mockClear()
   render(
     <MemoryRouter>
-      <RequestExplorer documentId={id} onNewRequest={() => {}} onOpen={open} onDelete={remove} />
+      <RequestExplorer documentId={id} onNewRequest={begin} onOpen={open} onDelete={remove} />
     </MemoryRouter>,
   )
 })
@@ -48,7 +54,7 @@ test('an operation that goes to another folder stays in those that it was not ta
   fireEvent.contextMenu(inAdmin!)
   await choose('Move to folder')
   await choose('shop')
-  await waitFor(() => expect(document()).toHaveProperty('paths./pets.get.tags', ['pets', 'shop']))
+  await waitFor(() => expect(parsed()).toHaveProperty('paths./pets.get.tags', ['pets', 'shop']))
 })
 
 test('an operation is deleted by a second click', async () => {
@@ -67,7 +73,7 @@ test('folders are made, named and taken away in their place, and lose nothing', 
     await choose(item)
   }
   const field = () => screen.findByLabelText<HTMLInputElement>('Folder name')
-  const tags = () => (document() as { tags: object[] }).tags
+  const tags = () => (parsed() as { tags: object[] }).tags
   await folder('shop', 'New subfolder')
   await user.type(await field(), 'carts{Enter}')
   await waitFor(() => expect(tags()).toContainEqual({ name: 'carts', parent: 'shop' }))
@@ -77,7 +83,7 @@ test('folders are made, named and taken away in their place, and lose nothing', 
   await screen.findByText(/already exists/)
   await user.clear(await field())
   await user.type(await field(), 'animals{Enter}')
-  await waitFor(() => expect(document()).toHaveProperty('paths./pets.get.tags', ['animals', 'admin']))
+  await waitFor(() => expect(parsed()).toHaveProperty('paths./pets.get.tags', ['animals', 'admin']))
   await waitFor(async () => expect(await row('List')).toHaveLength(2))
 
   const copied = vi.spyOn(navigator.clipboard, 'writeText')
@@ -86,7 +92,7 @@ test('folders are made, named and taken away in their place, and lose nothing', 
   await waitFor(() => expect(copied).toHaveBeenCalledWith('/pets'))
   await folder('animals', 'Delete folder')
   await user.click(await screen.findByRole('menuitem', { name: /animals/ }))
-  await waitFor(() => expect(document()).toHaveProperty('paths./pets.get.tags', ['admin']))
+  await waitFor(() => expect(parsed()).toHaveProperty('paths./pets.get.tags', ['admin']))
   expect(remove).not.toHaveBeenCalled()
 })
 
@@ -101,7 +107,7 @@ test('what is new begins where its menu was opened, and each row opens its own r
   fireEvent.change(screen.getByLabelText('Operation name'), { target: { value: 'Carts' } })
   await user.click(screen.getByRole('button', { name: 'Save to specification' }))
   await waitFor(() =>
-    expect(document()).toHaveProperty('paths./carts', {
+    expect(parsed()).toHaveProperty('paths./carts', {
       get: {
         summary: 'Carts',
         operationId: 'getCarts',
@@ -116,4 +122,48 @@ test('what is new begins where its menu was opened, and each row opens its own r
   expect(opened()).toMatchObject({ path: '/pets', method: 'get' })
   fireEvent.click((await row('Carts'))[0]!)
   expect(opened()).toMatchObject({ path: '/carts', method: 'get' })
+})
+
+test('an entry of a menu opens, copies, begins or shows what its row stands for, or says why not', async () => {
+  const { id } = useDocumentStore.getState().documents[0]!
+  const scratch = useScratchRequestStore.getState().addDraft(id, 'http')
+  act(() => void useScratchRequestStore.getState().saveDraft(scratch.id))
+  await user.click(screen.getByRole('button', { name: 'Expand all' }))
+  const menu = async (name: string, ...items: string[]) => {
+    fireEvent.contextMenu((await row(name))[0]!)
+    for (const item of items) await choose(item)
+  }
+  await menu('^Quick requests', 'New quick request', 'MCP')
+  expect(begin.mock.calls).toEqual([['mcp']])
+  await menu('Hide', 'Copy operation ID')
+  await waitFor(async () => expect(await navigator.clipboard.readText()).toBe('hidePet'))
+  await menu('Hide', 'Edit source')
+  const { result } = renderHook(() => useDocumentProblems((state) => state.asked))
+  expect(result.current).toEqual(['paths', '/shows', 'delete'])
+  await user.dblClick((await row('Hide'))[0]!)
+  expect(open.mock.lastCall).toEqual([expect.objectContaining({ name: 'Hide' }), true])
+
+  const notices = vi.spyOn(appToaster, 'create')
+  const locateDocument = vi.fn(async () => ({ success: false, error: 'The folder is gone.' }))
+  vi.stubGlobal('workspaceApi', { locateDocument })
+  act(() =>
+    useDocumentStore.setState(({ documents }) => ({
+      documents: documents.map((each) => ({ ...each, path: '/shop.yaml' })),
+    })),
+  )
+  await menu('Hide', 'Open in terminal')
+  await waitFor(() => expect(notices.mock.lastCall?.[0].title).toBe('The folder is gone.'))
+  vi.unstubAllGlobals()
+})
+
+test('an operation that is moved among its neighbours stands there in the document as well', async () => {
+  await user.click(screen.getByRole('button', { name: 'Expand all' }))
+  const [list] = await row('List')
+  fireEvent.click(list!)
+  list!.focus()
+  fireEvent.keyDown(document.activeElement!, { key: 'ArrowDown', altKey: true })
+  const names = () =>
+    screen.getAllByRole('treeitem').flatMap(({ textContent }) => /List|Hide/.exec(textContent) ?? [])
+  await waitFor(() => expect(names()).toEqual(['Hide', 'List', 'List']))
+  expect(parsed()).toHaveProperty('paths./pets.get.tags', ['pets', 'admin'])
 })

@@ -35,10 +35,14 @@ test('the last answer stays in view until the next begins, and an error takes it
   expect(screen.queryByText('201 Yes')).toBeNull()
   const report = {
     ...{ passed: false, prerequest: [], test: [] },
-    assertions: [{ name: 'is old', passed: false, skipped: false }],
+    assertions: [
+      { name: 'is left out', passed: false, skipped: true },
+      { name: 'is old', passed: false, skipped: false },
+    ],
   }
   rerender(<HttpResponse response={first} report={report as never} />)
   await screen.findByText('first')
+  expect(screen.getByRole('alert').textContent).toContain('is old')
   await user.click(screen.getByRole('button', { name: /assertions/i }))
   await screen.findByText(/· is old/)
   rerender(<HttpResponse isStopped />)
@@ -108,6 +112,11 @@ test('what was sent is shown without its secrets until somebody asks for them', 
     headers: { Accept: 'text/plain', Authorization: 'Bearer k-7Q2xv9Lm' },
   }
   render(<HttpResponse response={{ ...answer(200, 'x'), cookies: { id: 'k-7Q2xv9Lm' } }} sent={sent} />)
+  await userEvent.click(screen.getByRole('button', { name: 'Response details' }))
+  const details = (await screen.findByText(/^GET/)).textContent
+  expect(details).toContain('page=2')
+  expect(details).not.toContain('k-7Q2xv9Lm')
+  await userEvent.keyboard('{Escape}')
   await userEvent.click(screen.getByRole('tab', { name: /headers/i }))
   const text = () => screen.getByRole('tabpanel').textContent
   expect(text()).toContain('text/plain')

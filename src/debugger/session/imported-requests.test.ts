@@ -69,6 +69,7 @@ test('requests of a collection go out as it says', async () => {
             ],
           },
           header: [field('Accept', 'text/x')],
+          body: { ...raw('{"off": 1}'), disabled: true },
         },
       },
       {

@@ -1,108 +1,25 @@
 // @vitest-environment jsdom
-import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react'
-import userEvent from '@testing-library/user-event'
+import { act, cleanup, fireEvent, screen, waitFor, within } from '@testing-library/react'
 import { buildSchema, introspectionFromSchema } from 'graphql'
-import { MemoryRouter } from 'react-router'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { SessionEvent } from '../../bridge/services/session'
-import { documentRecords } from '../../documents/records/document-records'
+import { expect, test, vi } from 'vitest'
 import { keepNamedRequests } from '../../documents/requests/named-requests'
-import { useDocumentStore } from '../../documents/use-document-store'
-import type { CodeEditorProps } from '../../editor'
-import type { Operation } from '../../openapi/document'
-import { i18nReady } from '../../platform/texts-ready'
-import type { VariableTextEditorProps } from '../../request/variable-text/variable-text-editor'
-import { liveSession } from '../session/session-registry'
-import { sessionKeyOf } from '../session/session-target'
-import { DebugOperationView } from './debug-operation-view'
-
-vi.mock('../../editor', () => ({ LazyCodeEditor: ({ value }: { value: string }) => <pre>{value}</pre> }))
-vi.mock('../../editor/lazy-code-editor', () => ({
-  LazyCodeEditor: ({ value, ariaLabel, onChange }: CodeEditorProps) => (
-    <textarea aria-label={ariaLabel} value={value} onChange={({ target }) => onChange?.(target.value)} />
-  ),
-}))
-vi.mock('../../request/variable-text/variable-text-editor', () => ({
-  VariableTextEditor: ({ value, ariaLabel, className, onChange, onBlur }: VariableTextEditorProps) => (
-    <input
-      className={className}
-      aria-label={ariaLabel}
-      value={value}
-      onChange={({ target }) => onChange?.(target.value)}
-      onBlur={onBlur}
-    />
-  ),
-}))
-Element.prototype.scrollIntoView = () => {}
-Element.prototype.scrollTo = () => {}
-vi.spyOn(Element.prototype, 'clientHeight', 'get').mockReturnValue(600)
-vi.spyOn(Element.prototype, 'clientWidth', 'get').mockReturnValue(900)
-
-let tell = (_: SessionEvent) => {}
-let sessionId = ''
-let seq = 0
-const event = (more: Partial<SessionEvent>) =>
-  act(async () => tell({ sessionId, seq: ++seq, at: 1, direction: 'in', ...more }))
-const ask = vi.fn(async (options: { sessionId: string }): Promise<object> => {
-  sessionId = options.sessionId ?? sessionId
-  return { success: true, sessionId, events: [] }
-})
-const discover = vi.fn(async () => ({ success: true, discovery }))
-let discovery = {}
-beforeEach(async () => {
-  await i18nReady
-  await documentRecords.fill('d')
-  vi.stubGlobal('protocolApi', { send: ask, discover, getReady: async () => {} })
-  const calls = Object.fromEntries(['open', 'send', 'finish', 'close', 'getState'].map((name) => [name, ask]))
-  vi.stubGlobal('sessionApi', {
-    ...calls,
-    onEvent(listener: typeof tell) {
-      tell = listener
-      return () => {}
-    },
-  })
-})
-afterEach(cleanup)
-
-const user = userEvent.setup()
-
-const value = `openapi: 3.1.0
-servers: [{url: 'https://a.test'}]
-paths:
-  /live: {get: {x-websocket: {url: 'ws://a.test/live', messages: [{id: hello, name: Hello, body: hi}, {id: bye, name: Bye, body: bye}]}}}
-  /tools: {post: {x-mcp: {endpoint: 'https://a.test/mcp'}}}
-  /program: {post: {x-mcp: {endpoint: 'https://a.test/mcp'}}}
-  /graphql: {post: {x-protocol: graphql}}
-  /say: {post: {x-grpc: {url: 'http://a.test', service: shop.Pets, method: List}}}
-  /ask: {post: {x-a2a: {endpoint: 'https://a.test/agent', version: '1.0', method: SendMessage}}}
-  /add: {post: {requestBody: {content: {application/json: {example: {name: Rex}}, application/xml: {example: <pet/>}}}}}
-  /pets: {get: {summary: List, security: [{token: []}]}}
-  /cats: {get: {security: [{token: []}]}}
-components: {securitySchemes: {token: {type: http, scheme: bearer}}}
-`
-const saved = vi.fn(async (_: Operation) => true)
-const press = (name: string) => user.click(screen.getByRole('button', { name }))
-const choose = async (item: string) => {
-  await press('More actions')
-  await user.click(await screen.findByRole('menuitem', { name: item }))
-}
-async function open(path: string, method: string) {
-  const document = { id: 'd', name: 'Shop', value, path: null, hash: null, dirty: false, closed: false }
-  useDocumentStore.setState({ documents: [document], activeId: 'd', ready: true })
-  render(
-    <MemoryRouter>
-      <DebugOperationView
-        target={{ documentId: 'd', path, method }}
-        onEdit={() => {}}
-        onSave={saved}
-        onPromoteScratch={() => {}}
-      />
-    </MemoryRouter>,
-  )
-}
+import {
+  answer,
+  ask,
+  choose,
+  discover,
+  event,
+  host,
+  open,
+  openTab,
+  press,
+  saved,
+  type,
+  user,
+} from './test/open-operation'
 
 test('a connection shows what comes, the reply to each message apart; what is read stays when more comes', async () => {
-  await open('/live', 'get')
+  open('/live', 'get')
   await press('Connect')
   await screen.findByText(/^Connected · 0/)
   await event({ kind: 'text', data: 'news' })
@@ -122,6 +39,10 @@ test('a connection shows what comes, the reply to each message apart; what is re
   expect(read()).toBe('hello back')
   fireEvent.change(log.getByLabelText('Filter messages'), { target: { value: 'news' } })
   expect(log.getAllByRole('listitem')).toHaveLength(2)
+  await openTab('Hello · Response')
+  expect(log.queryByRole('listitem')).toBeNull()
+  expect(screen.getByText('hello back').tagName).toBe('PRE')
+  await openTab('Session log')
 
   // Another message has no reply yet.
   await press('Bye')
@@ -137,44 +58,42 @@ test('a connection shows what comes, the reply to each message apart; what is re
 })
 
 test('an address is typed and pasted piece by piece, and a path alone leads back to the own server', async () => {
-  await open('/pets', 'get')
-  const { store } = liveSession(sessionKeyOf({ documentId: 'd', path: '/pets', method: 'get' }))!
+  const store = open('/pets', 'get')
   const field = screen.getByLabelText<HTMLInputElement>('Request URL')
-  const type = (value: string) => fireEvent.change(field, { target: { value } })
+  const typeIn = (value: string) => fireEvent.change(field, { target: { value } })
   const paste = (text: string) => fireEvent.paste(field, { clipboardData: { getData: () => text } })
-  type('https://b.test/login?next=')
+  typeIn('https://b.test/login?next=')
   expect(paste('https://c.test/home'), 'left to the field').toBe(true)
   expect(store.getState().url).toBe('https://b.test/login?next=')
   fireEvent.blur(field)
-  type('/cats')
+  typeIn('/cats')
   fireEvent.blur(field)
   expect(store.getState().url).toBe('https://a.test/cats')
-  type('')
+  typeIn('')
   expect(paste('https://c.test/home?page=2')).toBe(false)
   expect(store.getState().url).toContain('https://c.test/home')
 })
 
 test('each format of a body has its own text', async () => {
-  await open('/add', 'post')
-  const { store } = liveSession(sessionKeyOf({ documentId: 'd', path: '/add', method: 'post' }))!
+  const store = open('/add', 'post')
   act(() => store.setState({ body: '{"name": "Tom"}' }))
   await user.click(screen.getByRole('tab', { name: /Body/ }))
-  const choose = async (type: string) => {
-    await press(`Select format: ${type}`)
+  const bodyAs = async (format: string) => {
+    await press(`Select format: ${format}`)
     return store.getState().body
   }
-  expect(await choose('application/xml')).toBe('<pet/>')
-  expect(await choose('application/json')).toBe('{"name": "Tom"}')
+  expect(await bodyAs('application/xml')).toBe('<pet/>')
+  expect(await bodyAs('application/json')).toBe('{"name": "Tom"}')
 })
 
 test('a program on this machine is started with all that was set for it', async () => {
   const policy = { enabled: true, allowCommands: ['pets'], allowEnv: ['HOME', 'TOKEN'], allowCwdRoots: [] }
   vi.stubGlobal('stdioPolicyApi', { get: async () => ({ success: true, ...policy }) })
-  await open('/program', 'post')
+  const store = open('/program', 'post')
+  const config = store.getState().protocolConfig
   await press('Protocol: HTTP')
   await user.click(await screen.findByRole('menuitemradio', { name: 'STDIO' }))
-  const type = (label: string, value: string) =>
-    fireEvent.change(screen.getByLabelText(label), { target: { value } })
+  expect(store.getState().protocolConfig).toEqual({ ...config, transport: 'stdio' })
   type('HOME', '/srv')
   type('TOKEN', 's3cret')
   type('Arguments (one per line; do not add shell quotes)', '--all\n--to the end')
@@ -190,8 +109,7 @@ test('a program on this machine is started with all that was set for it', async 
 })
 
 test('the message to an agent stays as it was typed when the way to it is changed', async () => {
-  await open('/ask', 'post')
-  const { store } = liveSession(sessionKeyOf({ documentId: 'd', path: '/ask', method: 'post' }))!
+  const store = open('/ask', 'post')
   const typed = store.getState().body.replace(/"text": ".*"/, '"text": "Sell my cat"')
   act(() => store.setState({ body: typed }))
   await user.selectOptions(screen.getByLabelText('Method'), 'SendStreamingMessage')
@@ -200,14 +118,10 @@ test('the message to an agent stays as it was typed when the way to it is change
 
 test('who is refused signs in where the answer stands, and is let in', async () => {
   const signIn = () => screen.queryByRole('region', { name: /^Sign-in/ })
-  await open('/cats', 'get')
+  open('/cats', 'get')
   expect(signIn()).not.toBeNull()
   cleanup()
-  await open('/pets', 'get')
-  const answer = (status: number, body: string) => ({
-    success: true,
-    result: { response: { status, statusText: '', headers: {}, body, durationMs: 1 } },
-  })
+  open('/pets', 'get')
   // The first letter is no token yet.
   const early = () => screen.getByLabelText<HTMLInputElement>('Token')
   await user.type(early(), 'old')
@@ -225,12 +139,12 @@ test('who is refused signs in where the answer stands, and is let in', async () 
 
   // Nor does the other one ask any more that was open before.
   cleanup()
-  await open('/cats', 'get')
+  open('/cats', 'get')
   expect(signIn()).toBeNull()
 })
 
 test('a request is sent once, however long Enter is held and however fast somebody clicks', async () => {
-  await open('/pets', 'get')
+  open('/pets', 'get')
   ask.mockClear()
   await user.dblClick(screen.getByRole('button', { name: 'Send' }))
   await waitFor(() =>
@@ -243,8 +157,8 @@ test('a request is sent once, however long Enter is held and however fast somebo
 })
 
 test('what is typed for one tool is there again after another was tried, and each is called as it stands', async () => {
-  discovery = { capabilities: ['find', 'buy'].map((name) => ({ kind: 'tool', name })) }
-  await open('/tools', 'post')
+  host.discovery = { capabilities: ['find', 'buy'].map((name) => ({ kind: 'tool', name })) }
+  open('/tools', 'post')
   await press('Discover capabilities')
   await user.click(await screen.findByRole('button', { name: 'find' }))
   const body = () => screen.getByLabelText<HTMLTextAreaElement>('JSON-RPC request')
@@ -261,12 +175,14 @@ test('what is typed for one tool is there again after another was tried, and eac
   )
   await press('Send request')
   const params = { name: 'find', arguments: { name: 'Rex' } }
-  await waitFor(() => expect(ask).toHaveBeenLastCalledWith(sessionId, expect.objectContaining({ params })))
+  await waitFor(() =>
+    expect(ask).toHaveBeenLastCalledWith(host.sessionId, expect.objectContaining({ params })),
+  )
 })
 
 test('a gRPC method is chosen among those of the server, which are asked for again after a failure', async () => {
   discover.mockResolvedValueOnce({ success: false, error: 'Nobody answers.' } as never)
-  discovery = {
+  host.discovery = {
     services: [
       {
         name: 'shop.Pets',
@@ -277,7 +193,7 @@ test('a gRPC method is chosen among those of the server, which are asked for aga
       },
     ],
   }
-  await open('/say', 'post')
+  open('/say', 'post')
   await press('gRPC method: List')
   await user.click(await screen.findByRole('menuitem', { name: /reflection/i }))
   await waitFor(() => expect(screen.getByRole('menuitem', { name: /reflection/i }).ariaDisabled).toBeNull())
@@ -300,10 +216,11 @@ test('a query is put together from the schema, sent, cleared and brought back', 
     type User { name: String posts(first: Int): [Post!]! }
     type Post { title: String }
   `)
-  discovery = { introspection: { raw: introspectionFromSchema(schema).__schema } }
-  await open('/graphql', 'post')
+  host.discovery = { introspection: { raw: introspectionFromSchema(schema).__schema } }
+  open('/graphql', 'post')
   const tick = async (name: string) => user.click(await screen.findByRole('checkbox', { name }))
-  const query = () => document.querySelector('[data-pane="Protocol"] pre')!.textContent.replace(/\s+/g, ' ')
+  const query = () =>
+    screen.getByLabelText<HTMLTextAreaElement>('GraphQL document').value.replace(/\s+/g, ' ')
   await press('Fetch query schema')
   await tick('user')
   await tick('name')
@@ -327,8 +244,7 @@ test('a query is put together from the schema, sent, cleared and brought back', 
 })
 
 test('a request that is handed on says nothing of its secrets, unless its user wants that', async () => {
-  await open('/pets', 'get')
-  const { store } = liveSession(sessionKeyOf({ documentId: 'd', path: '/pets', method: 'get' }))!
+  const store = open('/pets', 'get')
   act(() => {
     store.getState().setUrl('https://a.test/pets')
     store.getState().setAuth({ type: 'bearer', token: 'k-7Q2xv9Lm' })
@@ -351,11 +267,19 @@ test('a request that is handed on says nothing of its secrets, unless its user w
   await user.click(dialog.getByRole('combobox', { name: 'Language' }))
   await user.click(await screen.findByRole('option', { name: 'Python' }))
   expect(await copied()).toMatch(/^import .*k-7Q2xv9Lm/ms)
+  await user.click(dialog.getByRole('combobox', { name: 'HTTP client' }))
+  await user.click(await screen.findByRole('option', { name: /requests/i }))
+  expect(await copied()).toMatch(/^import requests/m)
+  const files = vi.spyOn(HTMLAnchorElement.prototype, 'click').mockReturnValue()
+  vi.spyOn(URL, 'createObjectURL').mockReturnValue('blob:1')
+  await user.click(dialog.getByRole('button', { name: 'Download' }))
+  expect(files.mock.contexts.map((link) => (link as HTMLAnchorElement).download)).toEqual([
+    expect.stringMatching(/pets-client\.py$/),
+  ])
 })
 
 test('of a request, the document learns what its user has ticked', async () => {
-  await open('/add', 'post')
-  const { store } = liveSession(sessionKeyOf({ documentId: 'd', path: '/add', method: 'post' }))!
+  const store = open('/add', 'post')
   act(() => {
     store.getState().setUrl('https://a.test/add?dry=1')
     store.setState({ body: '{"name": "Tom"}' })
@@ -390,8 +314,7 @@ test('of several saved ways to call an operation, the chosen one is sent, and th
     },
   }))
   keepNamedRequests('d', place, named)
-  await open('/add', 'post')
-  const { store } = liveSession(sessionKeyOf({ documentId: 'd', ...place }))!
+  const store = open('/add', 'post')
   act(() => store.setState({ body: '{"name": "Typed"}' }))
   await user.click(screen.getByRole('combobox', { name: 'Examples' }))
   await user.click(await screen.findByRole('option', { name: 'Second' }))

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
-import { MemoryRouter } from 'react-router'
+import { MemoryRouter, useLocation } from 'react-router'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import '../../locales/i18n'
 import { useDocumentStore } from '../use-document-store'
@@ -61,6 +61,9 @@ test('an environment is made, used and deleted with its variables', async () => 
   await user.click(screen.getByRole('button', { name: 'Delete apiKey' }))
   expect(document.activeElement).toBe(screen.getAllByLabelText('Name of tenant')[1])
   expect(values().map(([name]) => name)).toEqual(['tenant', 'tenant'])
+  await user.click(screen.getAllByRole('button', { name: 'Delete tenant' })[1]!)
+  await user.click(screen.getAllByRole('button', { name: 'Undo' })[1]!)
+  expect(values().map(([name]) => name)).toEqual(['tenant', 'tenant'])
   await user.click(screen.getByRole('button', { name: 'Undo' }))
   expect(values().map(([name]) => name)).toEqual(['tenant', 'apiKey', 'tenant'])
   expect(screen.queryByRole('button', { name: 'Undo' })).toBeNull()
@@ -84,6 +87,23 @@ test('whoever comes for undefined variables types their values at once, and thos
   await user.keyboard('3')
   await user.keyboard('{Escape}')
   await waitFor(() => expect(values()).toEqual([['count', '3']]))
+})
+
+test('who has looked at the environments is back where he came from', async () => {
+  let path = ''
+  function Place() {
+    path = useLocation().pathname
+    return null
+  }
+  render(
+    <MemoryRouter initialEntries={[{ pathname: '/environment', state: { from: '/test' } }]}>
+      <EnvironmentDialogHost />
+      <Place />
+    </MemoryRouter>,
+  )
+  await screen.findByRole('dialog')
+  await userEvent.keyboard('{Escape}')
+  await waitFor(() => expect(path).toBe('/test'))
 })
 
 test('of several environments, what is exported, kept, deleted or read is the one in view', async () => {

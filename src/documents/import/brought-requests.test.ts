@@ -10,16 +10,18 @@ import { useVariablesStore } from '../variables/variables-store'
 import { readyBeside } from './keep-beside'
 import { nameServer } from './name-server'
 
-test('requests that were brought move with an environment, but for one that has a server of its own', async () => {
-  const commands = 'curl https://a.test/pets\ncurl https://a.test/shops\ncurl https://mail.test/send\n'
+test('requests that were brought are all there, and move with an environment unless their server is their own', async () => {
+  const commands = `curl https://mail.test/send
+curl https://a.test/pets
+curl 'https://a.test/pets?page=2'
+curl https://a.test/shops
+`
   const { document, beside } = convertSource('curl', commands)
   const keep = await readyBeside(document, beside)
   keep('shop')
-  const addresses = () =>
-    ['/pets', '/send'].map((path) => {
-      const session = openDebugSession({ documentId: 'shop', path, method: 'get' }, document)
-      return session!.store.getState().url
-    })
+  const opened = (path: string) => openDebugSession({ documentId: 'shop', path, method: 'get' }, document)!
+  expect(['/pets', '/shops'].map((path) => opened(path).namedRequests().length)).toEqual([2, 0])
+  const addresses = () => ['/pets', '/send'].map((path) => opened(path).store.getState().url)
   expect(addresses()).toEqual(['https://a.test/pets', 'https://mail.test/send'])
   chooseForAll(addEnvironment({ name: 'Local', url: 'http://localhost:3000' }))
   expect(addresses()).toEqual(['http://localhost:3000/pets', 'https://mail.test/send'])

@@ -115,7 +115,11 @@ test('a damaged index is made again from the conversations that can be read', as
   const { ask, home, folder } = start()
   const upserts = { a: session('first'), b: session('second'), c: session('third') }
   await ask('chat-sessions:patch', { upserts, removed: [] })
-  const { c } = JSON.parse(await readFile(join(folder, 'index.json'), 'utf8'))
+  const index = JSON.parse(await readFile(join(folder, 'index.json'), 'utf8'))
+  const { b, c } = index
+  await writeFile(join(folder, 'index.json'), JSON.stringify({ ...index, b: { ...b, sealedTitle: 'v1.A' } }))
+  const { titles } = await start(home).ask('chat-sessions:titles')
+  expect(titles, 'one without its title is still there').toEqual({ a: 'first', b: '', c: 'third' })
   await writeFile(join(folder, c.file), '{"id": "c", "sess')
   expect(await start(home).ask('chat-sessions:read')).toMatchObject({ success: false })
 

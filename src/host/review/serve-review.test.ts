@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process'
+import { createHash } from 'node:crypto'
 import {
   appendFileSync,
   chmodSync,
@@ -225,8 +226,17 @@ test.skipIf(process.platform === 'win32')(
 )
 
 test('no program is started that a project names for git', async () => {
-  const { root, git, write, commit } = projectOf({ 'a.txt': 'a\n', 'b.txt': 'b\n' })
+  const film = 'a film\n'
+  const oid = createHash('sha256').update(film).digest('hex')
+  const { root, git, write, commit } = projectOf({
+    'a.txt': 'a\n',
+    'b.txt': 'b\n',
+    'film.mp4': `version https://git-lfs.github.com/spec/v1\noid sha256:${oid}\nsize ${film.length}\n`,
+  })
   commit()
+  // Git has only its address, and a program of its own puts it there.
+  write('film.mp4', film)
+  git('update-index', '--cacheinfo', `100644,${git('rev-parse', 'HEAD:film.mp4').trim()},film.mp4`)
   // One that its user has not checked out is not deleted.
   git('update-index', '--skip-worktree', 'b.txt')
   rmSync(join(root, 'b.txt'))
@@ -259,6 +269,7 @@ test('no program is started that a project names for git', async () => {
   const { reviewWorkspace: workspace } = granted(await reviewWorkspace({ scope: 'git' }))
   granted(await reviewWorkspace({ scope: 'round', reset: true }))
   expect(workspace.changes.map(({ path }) => path)).toEqual(['.gitattributes', 'a.txt', 'c.txt'])
+  expect(workspace.omitted).toEqual([])
   expect(existsSync(trap)).toBe(false)
   // Asked in the usual way, git starts them, and fails with the first.
   expect(() => git('add', '--all')).toThrow()

@@ -18,7 +18,12 @@ const documentWith = (securitySchemes: JsonObject, more: object = {}) =>
 test.each<[string, JsonObject, JsonObject, JsonObject]>([
   ['the same key, written otherwise', { ...key, name: 'x-key' }, key, { known: [] }],
   ['a key of another name', { ...key, name: 'X-Other' }, key, { ours_too: ['read'] }],
-  ['a key in another place', { ...key, in: 'query' }, key, { ours_too: ['read'] }],
+  [
+    'a key in another place',
+    { ...key, in: 'query', name: 'key' },
+    { ...key, name: 'key' },
+    { ours_too: ['read'] },
+  ],
   [
     'a key in the query, where letter case counts',
     { ...key, in: 'query', name: 'x-key' },

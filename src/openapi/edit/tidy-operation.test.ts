@@ -116,4 +116,6 @@ test('a place in a path is what its neighbours call so, and nobody else; a serve
   }
   expect(tidied('/orders/{id}/lines')).toEqual({ parameters: [id('number')], servers, responses: {} })
   expect(tidied('/people/{id}/pets')).toEqual({ parameters: [id('string')], servers, responses: {} })
+  const paths = { '/a': { get: {} }, '/b': { get: { servers } } }
+  expect(tidyOperation({ openapi: '3.1.0', paths }, { path: '/b', method: 'get' }).servers).toBeUndefined()
 })

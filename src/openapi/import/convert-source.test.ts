@@ -186,6 +186,15 @@ test.each([
   expect(Object.keys(convertSource('curl', command).document.paths!)).toEqual([path])
 })
 
+test.each([
+  ['END', '{{price}}'],
+  ['"END"', '$price'],
+])('what a shell takes as it stands holds no variable: <<%s', (end, price) => {
+  const command = `curl a.example/b --json @- <<${end}\n{"price": "$price"}\nEND`
+  const { requestBody } = convertSource('curl', command).document.paths!['/b']!.post as Operation
+  expect(requestBody!.content!['application/json']!.example).toEqual({ price })
+})
+
 test('a field whose value lies in a file waits for it as a variable', () => {
   const { document, warnings } = convertSource(
     'curl',
@@ -268,8 +277,9 @@ test('a request keeps what its document has no place for', () => {
   const query = { mode: 'graphql', graphql: { query: '{ me }', variables: '{"n": {{count}}}' } }
   const at = '{"at": {{$timestamp}}}'
   const part = { key: 'pet', value: '{}', type: 'text', contentType: 'application/json' }
+  const parts = { mode: 'formdata', formdata: [part, { key: 'off', value: '1', disabled: true }] }
   const after = ['const { token } = pm.response.json()', 'pm.collectionVariables.set("token", token)']
-  const { beside, warnings } = convertSource(
+  const { document, beside, warnings } = convertSource(
     'postman',
     JSON.stringify({
       info: { name: 'Shop' },
@@ -279,33 +289,39 @@ test('a request keeps what its document has no place for', () => {
         { key: 'password', value: 's3cret' },
       ],
       item: [
-        request(
-          'login',
-          { auth: { type: 'noauth' }, body: { mode: 'raw', raw: '{"password": "{{password}}"}' } },
-          [script('test', ...after), script('prerequest', 'const step = 0')],
-        ),
+        {
+          name: 'Session',
+          event: [script('test', 'const step = 2')],
+          item: [
+            request(
+              'login',
+              { auth: { type: 'noauth' }, body: { mode: 'raw', raw: '{"password": "{{password}}"}' } },
+              [script('test', ...after), script('prerequest', 'const step = 0')],
+            ),
+          ],
+        },
         request('list', {
           auth: null,
           url: { raw: 'http://a/list', query: off },
           body: { mode: 'raw', raw: at },
         }),
         request('query', { body: query }, [script('test', 'pm.test()')]),
-        request('parts', { auth: { type: 'noauth' }, body: { mode: 'formdata', formdata: [part] } }),
+        request('parts', { auth: { type: 'noauth' }, body: parts }),
       ],
       event: [script('test', 'const step = 1')],
     }),
   )
-  const [login, list, graph, parts] = beside.requests
+  const [login, list, graph, form] = beside.requests
   expect(login).toMatchObject({
     path: '/login',
     method: 'POST',
     label: 'login',
     source: { auth: null, body: { text: '{"password": "{{password}}"}' } },
   })
-  // Each has names of its own, those of the collection first.
+  // Each has names of its own, those of the collection first, then those of its folder.
   expect(login!.source.scripts).toEqual({
     before: 'const step = 0',
-    after: `// Shop\n{\nconst step = 1\n}\n\n// login\n{\n${after.join('\n')}\n}`,
+    after: `// Shop\n{\nconst step = 1\n}\n\n// Session\n{\nconst step = 2\n}\n\n// login\n{\n${after.join('\n')}\n}`,
   })
   expect(list!.source).toMatchObject({
     querystring: 'sort=name',
@@ -314,7 +330,15 @@ test('a request keeps what its document has no place for', () => {
     auth: { signIn: { type: 'bearer', fields: { token: '{{token}}' } } },
   })
   expect(graph!.source.body).toMatchObject({ text: '{"query": "{ me }", "variables": {"n": {{count}}}}' })
-  expect(parts!.source.body).toMatchObject({ fields: [{ name: 'pet', mediaType: 'application/json' }] })
+  expect(form!.source.body).toMatchObject({
+    fields: [
+      { name: 'pet', mediaType: 'application/json' },
+      { name: 'off', disabled: true },
+    ],
+  })
+  const shown = findOperation(document, { path: '/parts', method: 'post' })!.operation.requestBody!.content
+  expect(shown!['multipart/form-data']).toMatchObject({ example: { pet: '{}' } })
+  expect(shown!['multipart/form-data']!.example).not.toHaveProperty('off')
   expect(beside.variables).toEqual([
     { name: 'token', value: '', secret: true },
     { name: 'password', value: 's3cret', secret: true },

@@ -57,7 +57,8 @@ post: {parameters: [{name: car, in: body, schema: {$ref: ../schemas/car.yaml}}],
 answer: {description: OK, schema: {type: array, items: {$ref: '../schemas/Wheel.json'}}}`,
     'parameters.yaml': 'Limit: {name: limit, in: query, type: integer}',
     'schemas/car.yaml':
-      "properties: {wheels: {items: {$ref: Wheel.json}}, owner: {$ref: '../people.yaml#/Owner'}}",
+      "properties: {wheels: {items: {$ref: Wheel.json}}, owner: {$ref: '../people.yaml#/Owner'}, maker: {$ref: '../firms.yaml#/Owner'}}",
+    'firms.yaml': 'Owner: {properties: {firm: {type: string}}}',
     'schemas/Wheel.json': 'properties: {size: {type: integer, x-nullable: true}}',
     'people.yaml':
       "Owner: {properties: {car: {$ref: 'shop.yaml#/definitions/Car'}, best: {$ref: '#/Owner'}}}",
@@ -67,7 +68,7 @@ swagger: '2.0'
 paths: {/cars: {$ref: paths/cars.yaml}}
 definitions: {Owner: {type: string}, Car: {$ref: schemas/car.yaml}}`) as OpenApiDocument
   const joined = await withOtherFiles(written, 'shop.yaml', async (name) => parseYaml(shop[name] ?? ''))
-  expect(Object.keys(joined.definitions as object)).toEqual(['Owner', 'Car', 'Wheel', 'Owner_2'])
+  expect(Object.keys(joined.definitions as object)).toEqual(['Owner', 'Car', 'Wheel', 'Owner_2', 'Owner_3'])
 
   const whole = wholeOf(joined)
   const [add] = operationsOf(whole)
@@ -77,7 +78,12 @@ definitions: {Owner: {type: string}, Car: {$ref: schemas/car.yaml}}`) as OpenApi
   })
   expect(JSON.stringify(add!.operation.responses)).toContain('"items":{"$ref":"#/components/schemas/Wheel"}')
   expect(whole.components!.schemas).toMatchObject({
-    Car: { properties: { owner: { $ref: '#/components/schemas/Owner_2' } } },
+    Car: {
+      properties: {
+        owner: { $ref: '#/components/schemas/Owner_2' },
+        maker: { $ref: '#/components/schemas/Owner_3' },
+      },
+    },
     Wheel: { properties: { size: { nullable: true } } },
     Owner_2: {
       properties: {

@@ -180,6 +180,8 @@ test.each([
   ['a: { b: [ 1 ] }\nc: { d: 1 }\n', 'a: { b: [ 1 ] }\nc: { d: [ { e: x } ] }\n'],
   ['a: { b: [1] }\nc: { d: 1 }\n', 'a: { b: [1] }\nc: { d: [{ e: x }] }\n'],
   ['a: {b: [1]}\nc: {d: 1}\n', 'a: {b: [1]}\nc: {d: [{e: x}]}\n'],
+  // A mark within a word begins no comment.
+  ['a: {b: [x#1]}\n# ours\nc: {d: 1}\n', 'a: {b: [x#1]}\n# ours\nc: {d: [{e: x}]}\n'],
 ])('new brackets hold the blanks that the others do: %j', (text, expected) => {
   const before = parseYaml(text) as object
   expect(updateText(text, before, { ...before, c: { d: [{ e: 'x' }] } })).toBe(expected)

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
-import { fireEvent, render, screen, waitFor } from '@testing-library/react'
+import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import { useState } from 'react'
-import { expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { i18nReady } from '../../platform/texts-ready'
 import type { AuthConfig } from '../model/auth/auth-config'
 import { defaultAuthFor } from '../model/auth/capability-table'
@@ -16,22 +16,25 @@ vi.mock('../variable-text/variable-text-editor', () => ({
 Element.prototype.scrollTo = () => {}
 Element.prototype.scrollIntoView = () => {}
 
+beforeEach(() => i18nReady)
+afterEach(cleanup)
+
+let auth: AuthConfig
+function Panel({ first }: { first: AuthConfig }) {
+  const [shown, setShown] = useState(first)
+  auth = shown
+  return <AuthPanel value={shown} onChange={setShown} />
+}
+const choose = async (list: string, option: string) => {
+  // While its list goes away, that has the same name.
+  fireEvent.click(screen.getByRole('combobox', { name: list }))
+  fireEvent.click(await screen.findByText(option, { selector: '[role="option"] *' }))
+}
+const fill = (label: string, value: string) =>
+  fireEvent.change(screen.getByLabelText(label), { target: { value } })
+
 test('each kind of sign-in has its own fields, goes where it was told to, and is forgotten by one press', async () => {
-  await i18nReady
-  let auth: AuthConfig = defaultAuthFor('none')
-  function Panel() {
-    const [shown, setShown] = useState(auth)
-    auth = shown
-    return <AuthPanel value={shown} onChange={setShown} />
-  }
-  render(<Panel />)
-  const choose = async (list: string, option: string) => {
-    // While its list goes away, that has the same name.
-    fireEvent.click(screen.getByRole('combobox', { name: list }))
-    fireEvent.click(await screen.findByText(option, { selector: '[role="option"] *' }))
-  }
-  const fill = (label: string, value: string) =>
-    fireEvent.change(screen.getByLabelText(label), { target: { value } })
+  render(<Panel first={defaultAuthFor('none')} />)
   await choose('Authorization type', 'Basic auth')
   await waitFor(() => expect(auth.type).toBe('basic'))
   fill('Username', 'ann')
@@ -54,4 +57,46 @@ test('each kind of sign-in has its own fields, goes where it was told to, and is
   }
   fireEvent.click(screen.getByLabelText('Reset authorization'))
   expect(auth).toEqual(defaultAuthFor('none'))
+})
+
+test('of a token each field, each parameter and each key beside it is written to its own place', async () => {
+  const key = (name: string) => ({ type: 'apikey' as const, key: name })
+  const keys = { first: key('X-Tenant'), second: key('X-Region') }
+  render(<Panel first={{ type: 'oauth2', keys }} />)
+  fill('Access token', 'abc')
+  fill('Header prefix', 'Token')
+  fill('X-Region', 'eu')
+  fill('X-Tenant', 'acme')
+  fireEvent.click(screen.getByLabelText('Auto-refresh token'))
+  await choose('Grant type', 'Authorization Code')
+  await waitFor(() => expect(auth.oauth2?.grantType).toBe('authorization_code'))
+  fireEvent.click(screen.getByLabelText('Authorize in browser'))
+  fill('Client ID', 'me')
+  for (const n of [1, 2, 3]) {
+    fireEvent.click(screen.getByText('Add parameter'))
+    fill(`Parameter ${n} name`, `p${n}`)
+    fill(`Parameter ${n} value`, `v${n}`)
+  }
+  fill('Parameter 3 stage', 'refresh')
+  fill('Parameter 3 location', 'header')
+  fireEvent.click(screen.getByLabelText('Remove parameter 2'))
+  expect(auth).toMatchObject({
+    parameters: { accessToken: 'abc', headerPrefix: 'Token' },
+    keys: { first: { key: 'X-Tenant', value: 'acme' }, second: { key: 'X-Region', value: 'eu' } },
+    oauth2: {
+      autoRefresh: false,
+      useBrowser: true,
+      clientId: 'me',
+      extraParameters: [
+        { name: 'p1', value: 'v1', stage: 'token', in: 'body' },
+        { name: 'p3', value: 'v3', stage: 'refresh', in: 'header' },
+      ],
+    },
+  })
+  const token = screen.getByLabelText<HTMLInputElement>('Access token')
+  const [show] = screen.getAllByLabelText('Show secret')
+  fireEvent.click(show!)
+  expect(token.type).toBe('text')
+  fireEvent.click(screen.getByLabelText('Hide secret'))
+  expect(token.type).toBe('password')
 })

@@ -214,11 +214,13 @@ test('a form sends the files that are left in it, and its fields know the chosen
       auth={{ type: 'basic' }}
     />,
   )
-  const [first, second] = ['a.png', 'b.png'].map((name) => new File(['x'], name))
-  await userEvent.upload(screen.getByLabelText('Choose file 1'), [first!, second!])
-  await userEvent.click(await screen.findByRole('button', { name: 'Remove field: a.png' }))
-  expect(ChosenFormFiles.get('photos')).toEqual([second])
-  expect(JSON.parse(last.body!)[0]).toMatchObject({ fileName: 'b.png', files: [{ name: 'b.png' }] })
+  const [first, second, third] = ['a.png', 'b.png', 'c.png'].map((name) => new File(['x'], name))
+  await userEvent.upload(screen.getByLabelText('Choose file 1'), [first!, second!, third!])
+  await userEvent.click(await screen.findByRole('button', { name: 'Remove field: b.png' }))
+  expect(ChosenFormFiles.get('photos')).toEqual([first, third])
+  await userEvent.click(screen.getByRole('button', { name: 'Remove field: a.png' }))
+  expect(ChosenFormFiles.get('photos')).toEqual([third])
+  expect(JSON.parse(last.body!)[0]).toMatchObject({ fileName: 'c.png', files: [{ name: 'c.png' }] })
 
   await userEvent.click(screen.getByRole('button', { name: '+ Add Content-Type' }))
   await userEvent.type(screen.getByLabelText('Content type'), 'application/vnd.pet{Enter}')

@@ -1,16 +1,17 @@
 // @vitest-environment jsdom
-import { act, render, screen, within } from '@testing-library/react'
+import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { buildSchema, introspectionFromSchema } from 'graphql'
-import { expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { LazyCodeEditor } from '../../editor'
 import { i18nReady } from '../../platform/texts-ready'
+import type { GraphqlBody } from '../model/graphql/graphql-body'
 import { GraphqlQueryBuilder } from './graphql-query-builder'
 import { createQueryBuilder } from './query-builder'
 
 vi.mock('../../editor', () => ({
-  LazyCodeEditor: ({ value, ariaLabel }: Parameters<typeof LazyCodeEditor>[0]) => (
-    <textarea readOnly aria-label={ariaLabel} value={value} />
+  LazyCodeEditor: ({ value, ariaLabel, onChange }: Parameters<typeof LazyCodeEditor>[0]) => (
+    <textarea aria-label={ariaLabel} value={value} onChange={({ target }) => onChange?.(target.value)} />
   ),
 }))
 vi.spyOn(Element.prototype, 'clientHeight', 'get').mockReturnValue(600)
@@ -21,18 +22,26 @@ const schema = `
   type Mutation { drop(id: ID!): User }
   type User { id: ID! name: String }
 `
-const user = userEvent.setup()
-const press = async (name: string) => user.click(await screen.findByRole('button', { name }))
-const tick = async (name: string) => user.click(await screen.findByRole('checkbox', { name }))
+beforeEach(() => i18nReady)
+afterEach(cleanup)
 
-test('a query is put together field by field, and nothing of it goes with a look elsewhere', async () => {
-  await i18nReady
-  let sent = { query: '', variables: '' }
+let sent: GraphqlBody
+function open(schema: string) {
+  sent = { query: '', variables: '' }
   const builder = createQueryBuilder(sent, (body) => {
     sent = body
   })
   builder.takeSchema(introspectionFromSchema(buildSchema(schema)).__schema)
   render(<GraphqlQueryBuilder builder={builder} hasSchema loading={false} onRefreshSchema={() => {}} />)
+  return builder
+}
+
+const user = userEvent.setup()
+const press = async (name: string) => user.click(await screen.findByRole('button', { name }))
+const tick = async (name: string) => user.click(await screen.findByRole('checkbox', { name }))
+
+test('a query is put together field by field, and nothing of it goes with a look elsewhere', async () => {
+  const builder = open(schema)
   await tick('users')
   await tick('name')
   for (const [place, id] of ['7', '8', '9'].entries()) {
@@ -61,4 +70,73 @@ test('a query is put together field by field, and nothing of it goes with a look
   expect(sent.query).toBe('{ other }')
   act(() => builder.follow({ query: '{ third }', variables: '' }))
   expect(builder.bringBack()).toBe(false)
+})
+
+const zoo = `
+  type Query { find(where: Where): [Animal!]! count: Int old: String @deprecated }
+  input Where { name: String not: Where }
+  union Animal = Cat | Dog
+  type Cat { name: String }
+  type Dog { age: Int }
+`
+const use = (name: string) => within(screen.getByRole('region', { name }))
+const oneLine = (text: string) => text.replace(/\s+/g, ' ')
+
+test('a field that is asked for twice has names, arguments and parts of its own each time', async () => {
+  open(zoo)
+  expect(screen.queryByRole('checkbox', { name: 'old' })).toBeNull()
+  await press('Show deprecated fields')
+  await tick('old')
+  await tick('find')
+  await press('Ask for find once more')
+  for (const [from, to] of [
+    ['find', 'cats'],
+    ['find2', 'dogs'],
+  ] as const) {
+    fireEvent.change(use(from).getByLabelText('Alias for find'), { target: { value: to } })
+  }
+  await user.click(use('cats').getByRole('button', { name: '... on Cat' }))
+  await user.click(use('cats').getByRole('checkbox', { name: 'name' }))
+  await user.click(use('dogs').getByRole('button', { name: '... on Dog' }))
+  await user.click(use('dogs').getByRole('checkbox', { name: 'age' }))
+  await user.click(use('dogs').getByRole('button', { name: 'Expand: where' }))
+  await user.click(use('dogs').getByRole('button', { name: 'Add condition: not' }))
+  const [name, not] = use('dogs').getAllByRole('textbox', { name: 'name' })
+  fireEvent.change(name!, { target: { value: 'Rex' } })
+  fireEvent.change(not!, { target: { value: 'Tom' } })
+
+  await press('Copy as inline')
+  const copied = oneLine(await navigator.clipboard.readText())
+  expect(copied).toMatch(/old cats: find \{ __typename \.\.\. on Cat \{ name \} \}/)
+  expect(copied).toMatch(
+    /dogs: find\(where: \{ ?name: "Rex", not: \{ ?name: "Tom" ?\} ?\}\) \{ __typename \.\.\. on Dog/,
+  )
+  expect(Object.values(JSON.parse(sent.variables))).toContainEqual({ name: 'Rex', not: { name: 'Tom' } })
+  await press('Remove cats')
+  expect(oneLine(sent.query)).not.toContain('cats')
+  expect(oneLine(sent.query)).toContain('dogs: find')
+
+  await user.type(screen.getByRole('searchbox'), 'count')
+  expect(screen.getAllByRole('checkbox')).toEqual([screen.getByRole('checkbox', { name: 'count' })])
+})
+
+test('a query that was typed is sent in place of the ticked one, until its user goes back, and comes again', async () => {
+  open(zoo)
+  await tick('count')
+  const ticked = sent.query
+  const type = (label: string, value: string) =>
+    fireEvent.change(screen.getByLabelText(label), { target: { value } })
+  const typed = 'query One { count } query Two { old }'
+  type('GraphQL document', typed)
+  type('GraphQL variables', '{"a": 1}')
+  await user.selectOptions(screen.getByRole('combobox', { name: 'Operation to run' }), 'Two')
+  expect(sent).toEqual({ query: typed, variables: '{"a": 1}', operationName: 'Two' })
+  const [first] = screen.getAllByRole('button', { name: 'Back to generated' })
+  await user.click(first!)
+  expect(sent).toEqual({ query: ticked, variables: '{"a": 1}' })
+  const [undo] = screen.getAllByRole('button', { name: 'Undo' })
+  await user.click(undo!)
+  expect(sent).toEqual({ query: typed, variables: '{"a": 1}', operationName: 'Two' })
+  await user.click(screen.getAllByRole('button', { name: 'Back to generated' })[1]!)
+  expect(sent).toEqual({ query: typed, variables: '{}', operationName: 'Two' })
 })

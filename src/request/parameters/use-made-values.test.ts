@@ -49,10 +49,11 @@ test('values that are made up fill only what nobody has edited or removed meanwh
   expect(result.current.isBusy).toBe(false)
 })
 
-test('values that are made up for another document are dropped', async () => {
-  const { setValues, show, make, arrive } = openTable()
+test('values that are made up for another document are dropped, and others can be asked for at once', async () => {
+  const { result, setValues, show, make, arrive } = openTable()
   await make()
   show({})
+  expect(result.current.isBusy).toBe(false)
   await arrive()
   expect(setValues).not.toHaveBeenCalled()
 })

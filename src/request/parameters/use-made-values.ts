@@ -24,7 +24,13 @@ export function useMadeValues(table: TableState, document: OpenApiDocument | und
   latest.current = table
   const running = useRef<AbortController>(undefined)
   // Values made for another document are of no use.
-  useEffect(() => () => running.current?.abort(), [document])
+  useEffect(
+    () => () => {
+      running.current?.abort()
+      setBusy(false)
+    },
+    [document],
+  )
 
   async function makeValues(rows: readonly ParameterRow[]) {
     running.current?.abort()

@@ -14,9 +14,12 @@ afterEach(() => {
 test('each setting has a control that changes it, and nothing else', async () => {
   vi.stubGlobal('protocolApi', {})
   const changed: string[] = []
+  const numbers = new Set<unknown>()
   const note = (settings: RunnerSettings) => {
     const names = Object.keys(settings) as (keyof RunnerSettings)[]
-    changed.push(names.filter((name) => settings[name] !== RunnerDefaults[name]).join(' and '))
+    const edited = names.filter((name) => settings[name] !== RunnerDefaults[name])
+    changed.push(edited.join(' and '))
+    for (const name of edited) if (typeof settings[name] === 'number') numbers.add(settings[name])
   }
   render(<RequestSettings value={RunnerDefaults} onChange={note} protocol="sse" />)
   for (const field of screen.getAllByRole('spinbutton')) fireEvent.change(field, { target: { value: '7' } })
@@ -26,4 +29,6 @@ test('each setting has a control that changes it, and nothing else', async () =>
     await userEvent.keyboard('{ArrowRight}')
   }
   expect(changed.sort()).toEqual(Object.keys(RunnerDefaults).sort())
+  // The size of an answer is told in megabytes.
+  expect(numbers).toEqual(new Set([7, 7 * 2 ** 20]))
 })

@@ -4,6 +4,7 @@ import { alignHunkRows, pairHunkRows } from './aligned-rows'
 import { hunksOf } from './hunks'
 import { lineInHunk, splitLines } from './lines'
 import type { Hunk } from './records'
+import { withRenames } from './renames'
 import { change, lines } from './test/records'
 import { wordDiff } from './word-diff'
 
@@ -108,4 +109,26 @@ test('an edited line stands below its old version, with the words that changed',
   const unlike = pairHunkRows(['a', 'b', 'c'].map(row('delete')), ['x', 'y'].map(row('add')))
   expect(unlike.map(({ text }) => text).join('')).toBe('abcxy')
   expect(wordDiff('a b', 'a  b')).toEqual({ old: [[1, 2]], current: [[1, 3]] })
+})
+
+test('a file that got another name is one change, with what was edited; a copy beside it is new', () => {
+  const text = lines(6)
+  const edited = text.replace('line 3', 'another')
+  const changes = [
+    change('old.ts', text, ''),
+    change('copy.ts', '', edited.replace('line 4', 'another, too')),
+    change('new.ts', '', edited),
+    change('other.ts', '', 'x\n'),
+  ]
+  const shown = withRenames(changes).map(({ path, status, from, hunks }) => [
+    path,
+    status,
+    from,
+    hunks.length,
+  ])
+  expect(shown).toEqual([
+    ['copy.ts', 'added', undefined, 1],
+    ['new.ts', 'renamed', 'old.ts', 1],
+    ['other.ts', 'added', undefined, 1],
+  ])
 })

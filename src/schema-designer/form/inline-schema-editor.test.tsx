@@ -15,6 +15,8 @@ import { parseSpecCached } from '../../openapi/parse-spec'
 import { writeJson } from '../../openapi/text/write-value'
 import { InlineSchemaEditor, type InlineSchemaEditorProps } from './inline-schema-editor'
 
+Element.prototype.scrollTo = () => {}
+Element.prototype.scrollIntoView = () => {}
 // On a busy machine the typing pauses in the middle of a word.
 beforeEach(() => void vi.spyOn(HeldEdit.prototype, 'hold').mockReturnValue())
 afterEach(cleanup)
@@ -365,8 +367,6 @@ test('a text keeps its lines while it is edited, and all digits of a number are 
 })
 
 test('each field writes the keyword that it names, and none beside it', async () => {
-  Element.prototype.scrollTo = () => {}
-  Element.prototype.scrollIntoView = () => {}
   const now = show({ type: 'string', minLength: 1 })
   const fill = (texts: Record<string, string>) => {
     for (const [label, value] of Object.entries(texts)) {
@@ -401,4 +401,61 @@ test('each field writes the keyword that it names, and none beside it', async ()
     deprecated: true,
     writeOnly: true,
   })
+})
+
+/** Opens the settings of a part, and says something of it there. */
+async function describePart(name: string, at = 0) {
+  await userEvent.click(screen.getAllByRole('button', { name })[at]!)
+  const panel = within(await screen.findByRole('dialog'))
+  fireEvent.change(panel.getByRole('textbox', { name: 'Description' }), { target: { value: name } })
+  return panel
+}
+const closePart = () => userEvent.click(screen.getByRole('button', { name: 'Close settings' }))
+
+test('what is said of the entries of a list stands with those entries', async () => {
+  const now = show({ type: 'array', items: { type: 'integer' }, minItems: 1 })
+  await describePart('Configure Items schema')
+  await closePart()
+  await describePart('Configure Contains schema')
+  await closePart()
+  await userEvent.click(screen.getByRole('switch', { name: 'Unique items' }))
+  await userEvent.click(button('Add prefix item'))
+  await userEvent.click(button('Add prefix item'))
+  await describePart('Configure Prefix item 2')
+  expect(now()).toEqual({
+    type: 'array',
+    minItems: 1,
+    items: { type: 'integer', description: 'Configure Items schema' },
+    contains: { type: 'string', description: 'Configure Contains schema' },
+    uniqueItems: true,
+    prefixItems: [{ type: 'string' }, { type: 'string', description: 'Configure Prefix item 2' }],
+  })
+})
+
+test('of several fields the one in view is required, described and given a default', async () => {
+  const flag = { type: 'boolean' }
+  const schema = { type: 'object', properties: { a: flag, b: flag, c: flag }, required: ['c'] }
+  const rename = vi.fn()
+  const now = show({ ...schema, additionalProperties: flag }, { schemaName: 'Pet', onNameChange: rename })
+  await userEvent.type(field('Field name'), 's')
+  expect(rename).toHaveBeenLastCalledWith('Pets')
+  await userEvent.click(screen.getAllByRole('switch', { name: 'Required' })[1]!)
+  const panel = await describePart('Configure property', 1)
+  await userEvent.click(panel.getByRole('tab', { name: 'Advanced' }))
+  await userEvent.click(panel.getByRole('combobox', { name: 'Default' }))
+  await userEvent.click(await screen.findByRole('option', { name: 'False' }))
+  await waitFor(() => expect(now()).toMatchObject({ properties: { b: { default: false } } }))
+  await closePart()
+  await describePart('Configure additional property schema')
+  await closePart()
+  const about = (description: string) => ({ ...flag, description })
+  const expected = {
+    type: 'object',
+    properties: { a: flag, b: { ...about('Configure property'), default: false }, c: flag },
+    required: ['c', 'b'],
+    additionalProperties: about('Configure additional property schema'),
+  }
+  expect(now()).toEqual(expected)
+  await userEvent.setup().click(button('Copy'))
+  expect(JSON.parse(await navigator.clipboard.readText())).toEqual(expected)
 })

@@ -101,6 +101,13 @@ test('a field is dragged to a place among its siblings, and to no other object',
   }
   drag('a', 'y')
   expect(seen).toEqual([])
+  // Only its grip moves a row: elsewhere somebody selects a text.
+  const grip = row('a').getByRole('img', { name: 'Reorder a' })
+  const isDraggable = () => screen.getByRole('listitem', { name: 'a' }).draggable
+  fireEvent.pointerDown(grip)
+  expect(isDraggable()).toBe(true)
+  fireEvent.pointerUp(grip)
+  expect(isDraggable()).toBe(false)
   drag('a', 'c')
   expect(names()).toEqual(['b', 'c', 'a', 'd', 'x', 'y'])
   drag('y', 'x')
@@ -290,4 +297,31 @@ test('each branch opens and closes by itself', async () => {
   expect(names()).toEqual(['a', 'in a', 'b', 'in b', 'c', 'in c'])
   await toggle('Collapse', 'b')
   expect(names()).toEqual(['a', 'in a', 'b', 'c', 'in c'])
+})
+
+test('the menus of a row change that row, and put new fields below it or into it', async () => {
+  const schemas = { Owner: { type: 'object', properties: { id: {} } }, Shop: {} }
+  const inner = { type: 'object', properties: { x: { type: 'string' } } }
+  const { seen, user } = show(
+    { type: 'object', properties: { a: { type: 'string' }, b: { type: 'string' }, c: inner } },
+    { document: { openapi: '3.1.0', components: { schemas } } },
+  )
+  const choose = async (name: string, button: RegExp, ...items: RegExp[]) => {
+    await user.click(row(name).getByRole('button', { name: button }))
+    for (const item of items) await user.click(await screen.findByRole('menuitem', { name: item }))
+  }
+  const now = () => (seen.at(-1) as { properties: object }).properties
+  await choose('b', /^Type/, /^integer/)
+  expect(now()).toEqual({ a: { type: 'string' }, b: { type: 'integer' }, c: inner })
+  await choose('a', /^Type/, /^Schema/, /^Owner/)
+  expect(now()).toMatchObject({ a: { $ref: '#/components/schemas/Owner' }, b: { type: 'integer' } })
+  await choose('b', /^Add field/, /^Add field below/)
+  await user.keyboard('below{Enter}')
+  expect(Object.keys(now())).toEqual(['a', 'b', 'below', 'c'])
+  await choose('c', /^Add field/, /^Add nested/)
+  await user.keyboard('nested{Enter}')
+  expect(now()).toMatchObject({ c: { properties: { x: { type: 'string' }, nested: {} } } })
+  // What a reference leads to is changed where it stands.
+  await user.click(row('a').getByRole('button', { name: /^Add field/ }))
+  expect(screen.queryByRole('menuitem', { name: /^Add nested/ })).toBeNull()
 })

@@ -18,7 +18,10 @@ export const javaValues: Knowledge['calls'] = {
     'toString toPlainString toExternalForm getSimpleName getCanonicalName getOriginalFilename substring trim',
     string,
   ),
-  ...given('getTime toEpochMilli toEpochSecond toMillis toSeconds longValue intValue hashCode', integer),
+  ...given(
+    'getTime toEpochMilli toEpochSecond toMillis toSeconds longValue intValue hashCode getSize',
+    integer,
+  ),
   ...given('totalMemory freeMemory maxMemory availableProcessors getTotalSpace getUsableSpace', integer),
   ...given('doubleValue floatValue', number),
   ...given('isPresent equalsIgnoreCase', boolean),

@@ -331,6 +331,9 @@ export const builtins: Knowledge = {
         if (one.is !== 'input' || name === undefined) return unknown
         const input = one.input.get(name)
         const usual = args[1] ?? named.get('default')
+        // `data.get('name', '')` may be refused afterwards.
+        const isNothing = textOf(usual) === '' || (usual?.is === 'constant' && usual.value === null)
+        if (isNothing) input.isTested ||= input.required === undefined
         if (usual) input.required = false
         // `data.get('pages', 1)`
         const isWhole = usual?.is === 'constant' && Number.isInteger(usual.value)
@@ -379,7 +382,11 @@ export const builtins: Knowledge = {
         const name = textOf(args[0])
         // `log({ hasToken: headers.has('authorization') })` only looks whether the header is there: no sign-in.
         const isSignIn = name?.toLowerCase() === 'authorization'
-        if (one.is === 'input' && name !== undefined && !isSignIn) one.input.get(name).required = false
+        if (one.is === 'input' && name !== undefined && !isSignIn) {
+          const part = one.input.get(name)
+          part.isTested = part.required === undefined || part.isTested
+          part.required = false
+        }
         return shaped({ type: 'boolean' })
       },
     }),

@@ -299,7 +299,13 @@ export class Statements {
           contract.status = status
         }
         // `if isDown { w.WriteHeader(503) }; write(w, state)` answers with either.
-        if (!ends && doubt > 0 && language === 'go' && contract.status !== status && contract.status)
+        if (
+          !ends &&
+          doubt > 0 &&
+          /^(?:go|java)$/.test(language) &&
+          contract.status !== status &&
+          contract.status
+        )
           contract.doubtStatus(status)
         if (!ends) taken.push(inner)
         isOver &&= ends

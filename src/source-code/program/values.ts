@@ -48,6 +48,8 @@ export class Input {
   schema: JsonObject | undefined
   typed: Typed | undefined
   required: boolean | undefined
+  /** `if 'code' in request.args`: what is done then says whether it may be left out. */
+  isTested = false
   /** The code declares its type: how it is used later says no more. */
   isDeclared = false
   /** Its items have names that only the running program knows. */

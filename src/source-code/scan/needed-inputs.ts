@@ -3,9 +3,16 @@ import { isKeyHeader } from '../frameworks/ways-to-sign-in'
 import type { Contract } from '../program/contract'
 import { fieldsIn } from '../program/meanings'
 import type { Tracing } from '../program/natives'
-import { isMissed, type Thing } from '../sign-in/anonymous/things'
+import type { Thing } from '../sign-in/anonymous/things'
 import type { Incomplete } from '../sign-in/anonymous/way'
-import { handlers, type Outcome, type Outcomes, waysWithout } from '../sign-in/anonymous/ways'
+import {
+  type Chain,
+  decorated,
+  handlers,
+  type Outcome,
+  type Outcomes,
+  waysWithout,
+} from '../sign-in/anonymous/ways'
 import { usualHeaders } from './usual-headers'
 
 // An input is needed if no request without it succeeds: the handler is followed without it, along each execution path.
@@ -25,7 +32,7 @@ function openInputs({ query, header, body, needed }: Contract, fields: readonly 
   for (const [place, { typed, members }] of Object.entries({ query, header, body }))
     for (const [name, input] of typed ? [] : members) {
       const isAside = place === 'header' && (usualHeaders.test(name) || isKeyHeader.test(name))
-      if (input.required !== undefined || isAside) continue
+      if ((input.required !== undefined && !input.isTested) || isAside) continue
       open.set(keyOf(place, name), () => {
         input.required = true
       })
@@ -53,11 +60,15 @@ function noteCredentials({ method, body }: Contract, path: string): void {
 
 export function noteNeeded(tracer: Tracing, contract: Contract, path: string): void {
   noteCredentials(contract, path)
-  const handler = handlers.get(contract)
+  for (const one of [handlers.get(contract), decorated.get(contract)])
+    if (one) noteWithout(tracer, contract, one)
+}
+
+function noteWithout(tracer: Tracing, contract: Contract, handler: Chain): void {
   const { typed } = contract.body
-  const fields = (handler && typed && fieldsIn(tracer.meanings.of(typed))) ?? []
+  const fields = (typed && fieldsIn(tracer.meanings.of(typed))) ?? []
   const open = openInputs(contract, fields)
-  if (!handler || open.size === 0) return
+  if (open.size === 0) return
   const read = new Set<string>()
   const without = (isLeftOut: (key: string) => boolean): Incomplete => ({
     lacks(place, name, of) {
@@ -86,9 +97,14 @@ export function noteNeeded(tracer: Tracing, contract: Contract, path: string): v
   }
 }
 
+/** Where so many execution paths fail for what is missing, those that weren't tried hardly end well. */
+const enough = 8
+
 /** Whether no execution path ends well, and what is missing has decided that. */
-const failsAlways = (ways: Outcomes): boolean =>
-  !ways.isCut && ways.every(isFailed) && ways.some(({ way }) => way.missedAfter !== undefined)
+function failsAlways(ways: Outcomes): boolean {
+  const ofMissing = ways.filter(({ way }) => way.missedAfter !== undefined).length
+  return ways.every(isFailed) && ofMissing >= (ways.isCut ? enough : 1)
+}
 
 /** To lead elsewhere is no failure: `if (!request.query.old) response.redirect('/new')` */
 const isFailed = ({ how, status, value }: Outcome): boolean =>
@@ -103,7 +119,7 @@ function saysFailure(value: Thing | undefined): boolean {
   const said = value?.is === 'object' ? (value.members.get('said') ?? value) : undefined
   if (said?.is !== 'object') return false
   return [...said.members].some(([name, one]) => {
-    if (one.is !== 'plain' || isMissed(one)) return false
+    if (one.is !== 'plain') return false
     if (saysWhether.test(name)) return one.value === false
     if (saysHow.test(name)) return /^(?:error|fail\w*)$/i.test(String(one.value))
     return saysCode.test(name) && !/^(?:0|200|undefined|null)$/.test(String(one.value))

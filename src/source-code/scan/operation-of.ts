@@ -36,7 +36,7 @@ export function operationOf(
   const isScript = route.module.language === 'javascript'
   const headers = inputParameters('header', withEnvironment(contract), schemas, note)
   const parameters = [
-    ...pathParameters(path, types, contract, schemas, note),
+    ...pathParameters(path, types, contract, schemas, note, isScript),
     ...inputParameters('query', contract.query, schemas, note),
     // Node.js joins what is sent several times under one name.
     ...headers.map((one) => (isScript ? { ...one, schema: onlyOne(recordOf(one.schema)) } : one)),
@@ -129,12 +129,14 @@ function pathParameters(
   contract: Contract,
   schemas: Schemas,
   note: Note,
+  isScript: boolean,
 ): Parameter[] {
   const typed = contract.path.typed && schemas.resolved(schemas.ofType(contract.path.typed))
   return templateNames(path).map((name) => {
     const input = contract.path.members.get(name)
     const said = recordOf(typed?.properties)[name]
-    const used = onlyOne(input ? schemas.ofInput(input) : {})
+    // `@PathVariable Long[] ids` takes `1,2,3`.
+    const used = (isScript ? onlyOne : oneOrMany)(input ? schemas.ofInput(input) : {})
     // `find(id: string | number)` says less of it than what declares it.
     const own = isRecord(said) && (isEmpty(used) || used.anyOf) ? said : used
     const usual = contract.path.isWhole ? texts : own

@@ -110,6 +110,7 @@ export const javaTypes: TypeRules = {
     ...each('double Double', double),
     ...each('BigDecimal Number', number),
     ...each('byte[]', format('byte')),
+    SseEmitter: string,
     Void: { type: 'null' },
     ...each(
       'MultipartFile File Resource InputStream InputStreamResource StreamingResponseBody FilePart CompletedFileUpload FormDataBodyPart StreamedFile FileUpload EntityPart',

@@ -252,11 +252,13 @@ export class Schemas {
     }
     if (names.length === 0 && Object.keys(within).length === 0) return schema
     const required = new Set([...askedIn(whole), ...names])
+    const groups = Object.entries(groupsIn(whole)).filter(([name]) => !names.includes(name))
     const own = {
       type: 'object',
       ...(description !== undefined && { description }),
       properties: { ...properties, ...within },
       required: Object.keys(properties).filter((name) => required.has(name)),
+      ...withGroups(Object.fromEntries(groups)),
     }
     return typeof schema.$ref === 'string' ? this.named(`${nameOfSchema(schema)}Input`, own) : own
   }

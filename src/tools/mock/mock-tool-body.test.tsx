@@ -75,8 +75,9 @@ const user = userEvent.setup()
 const press = (name: string) => user.click(screen.getByRole('button', { name }))
 const type = (label: string, value: string) =>
   fireEvent.change(screen.getByLabelText(label), { target: { value } })
+const all = "{get: {responses: {'200': {description: All}}}}"
 const value = (title: string) =>
-  `openapi: 3.1.0\ninfo: {title: ${title}}\npaths: {/pets: {get: {responses: {'200': {description: All}}}}}\n`
+  `openapi: 3.1.0\ninfo: {title: ${title}}\npaths: {/pets: ${all}, /cats: ${all}}\n`
 
 let path = ''
 function Place() {
@@ -186,11 +187,14 @@ test('a mock that a conversation asked for starts once, and is tested with its o
   useDocumentStore.setState(({ documents }) => ({
     documents: documents.map((each) => (each.id === 'shop' ? { ...each, loaded: false } : each)),
   }))
+  useVariablesStore.setState({ activeServerId: '' })
   await user.click(screen.getAllByRole('button', { name: 'Open in Test' })[0]!)
   expect(path).toBe('/mock')
   read()
   await waitFor(() => expect(path).toBe('/test'))
   expect(useDocumentStore.getState().activeId).toBe('shop')
+  // Its requests go to the mock, and not to the true server.
+  expect(useVariablesStore.getState().activeServerId).toBe('mock:shop')
 })
 
 test('of several mocks each button means its own, and requests stay with the server that was chosen', async () => {
@@ -205,10 +209,15 @@ test('of several mocks each button means its own, and requests stay with the ser
   type('Latency (ms)', '250')
   await user.click(screen.getByText(/^Simulate/))
   type('Response body for GET /pets', '[ ]')
+  type('Status code for GET /cats', '404')
   fireEvent.submit(form)
   await waitFor(() =>
     expect(host.started).toMatchObject([
-      { basePath: '/v2', latencyMs: 250, overrides: { 'GET /pets': { body: '[]' } } },
+      {
+        basePath: '/v2',
+        latencyMs: 250,
+        overrides: { 'GET /pets': { body: '[]' }, 'GET /cats': { status: 404 } },
+      },
     ]),
   )
   const [first, second, third] = [4000, 4001, 4002].map((port) => `http://127.0.0.1:${port}`) as [

@@ -9,9 +9,11 @@ import { FileSyncDialog } from '../../documents/merge/file-sync-dialog'
 import { documentRecords } from '../../documents/records/document-records'
 import { recordKey } from '../../documents/records/record-store'
 import { useDocumentStore } from '../../documents/use-document-store'
+import { useLayoutSettingsStore } from '../../platform/layout-settings'
 import { goTo, RouterAccess } from '../../platform/navigation'
 import { useBottomPanelStore } from '../../platform/panels/bottom-panel-store'
 import { useCodeScanDialogOpenStore } from '../../platform/panels/code-scan-dialog-store'
+import { useTroubleshootStore } from '../../platform/panels/troubleshoot-store'
 import { i18nReady } from '../../platform/texts-ready'
 import { setHostedLink, useHostedLinks } from '../../reference/docs-tool/hosting/hosted-links'
 import { appToaster } from '../../ui-kit/app-toaster'
@@ -42,6 +44,7 @@ const moved = { ...record('cats'), path: '/elsewhere/cats.yaml' }
 const saveDocument = vi.fn()
 const relocateDocument = vi.fn(async () => ({ success: true, document: moved }))
 const removeDocument = vi.fn(async () => ({ success: true }))
+const revealDocument = vi.fn(async (_: string) => ({ success: true }))
 const loadDocument = vi.fn(async (id: string): Promise<object> => ({ success: true, document: record(id) }))
 
 const user = userEvent.setup({ advanceTimers: (ms) => vi.advanceTimersByTimeAsync(ms) })
@@ -66,7 +69,7 @@ beforeEach(async () => {
   vi.useFakeTimers({ shouldAdvanceTime: true, toFake: ['setTimeout', 'clearTimeout'] })
   const documents = ['pets', 'cats'].map(record)
   vi.stubGlobal('workspaceApi', {
-    ...{ saveDocument, relocateDocument, removeDocument, loadDocument },
+    ...{ saveDocument, relocateDocument, removeDocument, loadDocument, revealDocument },
     listDocuments: async () => ({ success: true, documents, activeId: 'pets' }),
     selectDocument: async () => ({ success: true }),
     updateBaseline: async () => ({ success: true }),
@@ -105,6 +108,7 @@ test('a save that fails says so until one works; what was typed meanwhile can st
   await act(async () => written(file('second')))
   await waitFor(() => expect(screen.queryByText('The disk is full.')).toBeNull())
   expect(documentOf('pets')).toMatchObject({ value: 'title: Horses', dirty: true, hash: 'second' })
+  expect(screen.queryByText('Saved pets.yaml')).toBeNull()
 
   saveDocument.mockResolvedValueOnce(file('third'))
   await press('Save')
@@ -337,6 +341,8 @@ test('the panel below opens for the document that was meant, and shows what is p
   ] as const) {
     await press(button)
     expect(panel()[0]).toBe(shown)
+    const { flexGrow } = document.querySelector<HTMLElement>('[data-id="terminal"]')!.style
+    expect(Number(flexGrow) > 5, 'room to read it').toBe(shown !== 'closed')
   }
 })
 
@@ -363,4 +369,47 @@ test('each way to add a document leads there, and a published one is taken back 
   expect(start.mock.lastCall).toMatchObject(['cats', { action: 'unpublish', existing: link }])
   await waitFor(() => expect(useHostedLinks.getState().cats).toBeUndefined())
   expect(removeDocument).not.toHaveBeenCalled()
+})
+
+test('the sidebar leads to each place and back, by keys as well', async () => {
+  const here = () => document.querySelector('.kr-work-modes [aria-current]')?.ariaLabel
+  await press('Code Review')
+  expect(here()).toBe('Code Review')
+  await user.keyboard('{ArrowDown}{Enter}')
+  expect(here()).toBe('Home')
+  await press('Docs')
+  expect(here()).toBe('Docs')
+  await screen.findByRole('dialog', { name: /documentation/i })
+  await press('API Workspace')
+  act(() => useTroubleshootStore.getState().setOpen(false))
+  await press('Code Review')
+  await press('API Workspace')
+  expect(useTroubleshootStore.getState().open).toBe(true)
+})
+
+test('below the work area, a press turns the sides, shows the file, and a panel drawn shut stays so', async () => {
+  vi.stubGlobal('cloudHostingApi', {})
+  const orientation = () => useLayoutSettingsStore.getState().layoutSettings.splitterOrientation
+  const before = orientation()
+  const turns = ['Stack request and response', 'Show request and response side by side']
+  if (before === 'vertical') turns.reverse()
+  for (const turn of turns) {
+    await press(turn)
+    expect(orientation() === before).toBe(turn === turns[1])
+  }
+  await press('Show file in folder: /pets.yaml')
+  fireEvent.contextMenu(await screen.findByRole('button', { name: /cats/ }))
+  await user.click(await screen.findByRole('menuitem', { name: 'Show in folder' }))
+  expect(revealDocument.mock.calls).toEqual([['pets'], ['cats']])
+
+  cleanup()
+  const room = { left: 0, top: 0, width: 1000, height: 800 } as DOMRect
+  const measured = vi.spyOn(Element.prototype, 'getBoundingClientRect').mockReturnValue(room)
+  await open()
+  await press('Open console')
+  const handle = await screen.findByRole('separator', { name: 'Resize panels' })
+  act(() => handle.focus())
+  await user.keyboard('{End}')
+  await waitFor(() => expect(useBottomPanelStore.getState().isCollapsed).toBe(true))
+  measured.mockRestore()
 })

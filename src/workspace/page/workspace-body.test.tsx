@@ -5,6 +5,8 @@ import { type ComponentProps, type Ref, useEffect, useImperativeHandle, useRef }
 import { MemoryRouter, useLocation } from 'react-router'
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { openConversation } from '../../assistant/live-conversation'
+import type { ExplorerNode } from '../../debugger/explorer/explorer-tree'
+import type { RequestExplorerProps } from '../../debugger/explorer/request-explorer'
 import { useWorkspaceTabs } from '../../debugger/tabs/use-workspace-tabs'
 import { showInText } from '../../documents/active-document/document-problems'
 import { useDocumentStore } from '../../documents/use-document-store'
@@ -19,12 +21,21 @@ import { WorkspaceBody } from './workspace-body'
 type SourceProps = ComponentProps<typeof OpenApiSchemaEditor>
 
 // A page without a layout can show none of these.
-vi.mock('../../debugger/explorer/request-explorer', () => ({ RequestExplorer: () => null }))
+vi.mock('../../debugger/explorer/request-explorer', () => ({
+  RequestExplorer: ({ onOpen }: RequestExplorerProps) => (
+    <button
+      type="button"
+      onClick={() => onOpen({ metadata: { path: '/cats', method: 'get' } } as unknown as ExplorerNode)}
+    >
+      Open cats
+    </button>
+  ),
+}))
 /** Where the text is led to, and the operation that its cursor stands in. */
 const source = vi.hoisted(() => ({}) as { place?: unknown; cursor?: EndpointLocation })
 vi.mock('../../editor', () => ({
   operationAt: () => source.cursor,
-  OpenApiSchemaEditor({ place, editorRef }: SourceProps) {
+  OpenApiSchemaEditor({ value, place, editorRef, onChange }: SourceProps) {
     source.place = place
     const field = useRef<HTMLTextAreaElement>(null)
     useEffect(() => {
@@ -35,7 +46,14 @@ vi.mock('../../editor', () => ({
       }
       if (typeof editorRef === 'function') editorRef(editor as never)
     }, [editorRef])
-    return <textarea ref={field} aria-label="Source" />
+    return (
+      <textarea
+        ref={field}
+        aria-label="Source"
+        value={value}
+        onChange={({ target }) => onChange?.(target.value)}
+      />
+    )
   },
   PatchDiffPane: ({ summary }: { summary: string }) => <p>Changed: {summary}</p>,
 }))
@@ -149,6 +167,13 @@ test('a conversation goes on while another one is shown, and what was being writ
   act(() => openConversation('shop', 'first').say('Thank you'))
   const clear = () => userEvent.click(screen.getByRole('button', { name: 'Clear conversation' }))
   await clear()
+  await userEvent.click(await screen.findByRole('button', { name: 'Cancel' }))
+  await vi.waitFor(() => expect(screen.queryByRole('button', { name: 'Remove' })).toBeNull())
+  const { store } = openConversation('shop', 'first')
+  act(() => store.setState({ workingTask: { type: 'endpoint', target: 'GET /pets', isHeld: true } as never }))
+  await userEvent.click(screen.getByRole('button', { name: 'Unlock endpoint' }))
+  expect(store.getState().workingTask).toBeUndefined()
+  await clear()
   expect(screen.getByText('Here you are.')).toBeTruthy()
   await userEvent.click(await screen.findByRole('button', { name: 'Remove' }))
   await vi.waitFor(() => expect(screen.queryByText('Here you are.')).toBeNull())
@@ -219,4 +244,28 @@ test('text and documentation lead to each other’s place; another conversation 
   await act(async () => rerender(page('writer')))
   expect(source.place).toBeUndefined()
   expect(keys()).not.toBe('Source')
+})
+
+test('the document is put away and brought back; the list of endpoints leads to its place in either view', async () => {
+  await open('list')
+  const press = (name: string) => userEvent.click(screen.getByRole('button', { name }))
+  await userEvent.click(screen.getByRole('radio', { name: 'Design' }))
+  await press('Close preview')
+  await press('Open preview')
+  expect(screen.queryByRole('button', { name: 'Open preview' })).toBeNull()
+
+  await press('Endpoints')
+  await press('Close preview')
+  await press('Open cats')
+  await vi.waitFor(() => expect(viewer.shown).toBe('/cats'))
+  expect(screen.queryByRole('button', { name: 'Open preview' })).toBeNull()
+  await userEvent.click(screen.getByRole('radio', { name: 'YAML' }))
+  source.place = undefined
+  await press('Open cats')
+  expect(source.place).toEqual(['paths', '/cats', 'get'])
+  fireEvent.change(screen.getByLabelText('Source'), { target: { value: `${text}# More` } })
+  expect(useDocumentStore.getState().documents[0]).toMatchObject({ value: `${text}# More`, dirty: true })
+  await userEvent.click(screen.getByRole('radio', { name: 'Design' }))
+  await press('Endpoints')
+  expect(screen.queryByRole('button', { name: 'Open cats' })).toBeNull()
 })

@@ -276,6 +276,22 @@ test('the keys that save take the letters that are still in their field', async 
   expect(await save.mock.results[0]!.value).toBe(true)
 })
 
+test('who saves what has no changes is told so, and only then', async () => {
+  useDocumentStore.setState({ save: async () => true })
+  const notices = vi.spyOn(appToaster, 'create')
+  const said = () => notices.mock.calls.filter(([{ title }]) => title === 'Shop has no changes to save.')
+  for (const [dirty, path, told] of [
+    [true, '/shop.yaml', 0],
+    [false, null, 0],
+    [false, '/shop.yaml', 1],
+  ] as const) {
+    useDocumentStore.setState(({ documents: [shop] }) => ({ documents: [{ ...shop!, dirty, path }] }))
+    await user.keyboard('{Control>}s{/Control}')
+    await waitFor(() => expect(said()).toHaveLength(told))
+  }
+  notices.mockRestore()
+})
+
 test('another conversation is spoken to as soon as it is chosen, and the open requests stay', async () => {
   await click('Open List')
   screen.getByText('Talks in first')

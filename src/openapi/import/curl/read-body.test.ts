@@ -18,6 +18,8 @@ test('pieces of data are one body; a file alone is a file, and among others a va
   expect(readData(data('@pets.json'), command)).toMatchObject({ kind: 'file', path: 'pets.json' })
   expect(readData(data('a=1', '@my pets.txt'), command)).toMatchObject({ text: 'a=1&{{my-pets.txt}}' })
   expect(readData([{ option: 'raw', value: '@ann' }], command)).toMatchObject({ text: '@ann' })
+  const json = ['{"a": 1,', '"b": 2}'].map((value) => ({ option: 'json' as const, value }))
+  expect(readData(json, command)).toMatchObject({ text: '{"a": 1,"b": 2}' })
 })
 
 test('the parts of a form say what they are, and a text that begins with a sign stays one', () => {

@@ -1,5 +1,6 @@
 import { type JsonObject, recordOf } from '../../../base/record'
 import { type FunctionCode, type Parameter, returnedIn, type Type, type TypeCode } from '../../code'
+import { noteOwnChecks } from '../../libraries/csharp-validation'
 import { givesNothing } from '../../program/calls'
 import { type Contract, formType, type Reply } from '../../program/contract'
 import type { Call, Native, Tracing } from '../../program/natives'
@@ -370,6 +371,8 @@ export function readHandler(reading: Reading, handler: Located<'function'>, sent
   contract.isFollowed = true
   const { body } = contract
   if (body.typed) noteAsked(tracer, body.typed, sent === 'body')
+  const read = body.typed && tracer.meanings.of(body.typed)
+  if (read?.is === 'defined') noteOwnChecks(tracer, handler.self, read, reading.path)
   noteHandler(reading, handler)
   noteAnswers(reading, handler, value, said, sent !== undefined && !writesNull(tracer))
   noteDocumented(contract, schemasOf(tracer), unsaid)

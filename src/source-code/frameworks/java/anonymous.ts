@@ -229,8 +229,8 @@ const isTrial =
   /^is(?:Desktop|Dev(?:elopment)?|Local|Debug|Mock|Test(?:ing)?|\w*Compatibility|\w*Legacy)(?:Mode|Env(?:ironment)?|Profile)?(?:Enabled)?$/
 const nameOf = (to: Expression): string => (to.is === 'name' || to.is === 'member' ? to.name : '')
 
-/** What a handler is given in place of a user: any question to it is an error. */
-export const noUser: Thing = { ...missing }
+/** What a handler is given in place of a user, or of what a request lacks: any question to it is an error. */
+export const nothing: Thing = { ...missing }
 
 /** @param usual how users sign in where code reads only what others have found */
 export const javaLanguage = (usual: SignIn | undefined): Language => ({
@@ -242,6 +242,9 @@ export const javaLanguage = (usual: SignIn | undefined): Language => ({
     // `new NotAuthorizedException(Response.status(UNAUTHORIZED).build())`
     const status = /Exception$/.test(path) ? args.map(statusIn).find(Boolean) : undefined
     if (status !== undefined) return errorOf(path, [plain(Number(status))])
+    // `new ResponseEntity<>(cars, HttpStatus.OK)`
+    const said = path === 'ResponseEntity' ? args.find((one) => statusIn(one) !== undefined) : undefined
+    if (said) return builtResponse(plain(Number(statusIn(said))))
     return /^(?:ArrayList|LinkedList|HashSet|LinkedHashSet)$/.test(path)
       ? { is: 'list', items: [] }
       : undefined
@@ -255,7 +258,9 @@ export const javaLanguage = (usual: SignIn | undefined): Language => ({
       : undefined
   },
   lacking,
-  fails: (one) => one === noUser,
+  fails: (one) => one === nothing,
+  gives: (way, { name, fixed, returns }) =>
+    way.incomplete && fixed && returns && tellsFailure.test(name) ? failure() : undefined,
   setting: (_, one) => (one.is === 'call' && isTrial.test(nameOf(one.to)) ? plain(false) : undefined),
   isOf: (one, name) =>
     /^(?:HandlerMethod|(?:\w*HttpServlet|Container)(?:Request|Response))$/.test(name)
@@ -319,6 +324,11 @@ function lacking(way: Way, name: string, args: Given): Thing | undefined {
   }
 }
 
+/** What services out of sight were given, who may have filled in what it lacks: `cars.save(car)`. */
+export const handedOn = new WeakSet<Thing>()
+
+const tellsFailure = /^(?:fail(?:ed|ure)?|error|badRequest|invalid)(?=[A-Z]|$)/
+const failure = () => objectOf({ code: plain(500) })
 const checksToken = /(?:^|\.)(?:parse\w*(?:Claims|Jws|Jwt|Token)|decode\w*|verify\w*|validate\w*)$/
 
 function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefined {
@@ -370,6 +380,9 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
   // `Tokens.verify(null)` throws, of whatever package it is.
   if (isMissing(first) && checksToken.test(path)) return demand(way, first)
   const isStatic = to !== undefined && /^[A-Z]/.test(path)
+  if (!isStatic) for (const one of args) handedOn.add(one)
+  // `R.failed("Which car?")`
+  if (way.incomplete && isStatic && tellsFailure.test(name)) return failure()
   if (!isStatic || args.length === 0) return undefined
   if (isSomeText(first) && /^(?:is|has)/.test(name)) return unknown
   switch (name) {
@@ -378,6 +391,18 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
     case 'isNull':
     case 'isNullOrEmpty':
       return not(way, first)
+    case 'isAnyEmpty':
+    case 'isAnyBlank':
+    case 'isContainEmpty':
+    case 'hasEmpty':
+    case 'hasBlank':
+    case 'hasNull':
+      return args.some(isMissing) ? decided(true) : unknown
+    case 'isNoneEmpty':
+    case 'isNoneBlank':
+    case 'isAllNotEmpty':
+    case 'isAllNotBlank':
+      return args.some(isMissing) ? decided(false) : unknown
     case 'isNotEmpty':
     case 'isNotBlank':
     case 'isNotNull':
@@ -400,6 +425,9 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
     case 'just':
     case 'justOrEmpty':
     case 'trim':
+    case 'trimToNull':
+    case 'strip':
+    case 'stripToNull':
     case 'valueOf':
       if (/^(?:List|Set|Stream)\b/.test(path)) return { is: 'list', items: [...args] }
       return isMissing(first) ? missing : first

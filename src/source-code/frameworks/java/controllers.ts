@@ -39,12 +39,11 @@ import { asyncResponse, resumed } from './async-answers'
 import { documentedBy } from './documented'
 import { annotated } from './filter-outcomes'
 import { areWatched, letsIn } from './filters'
-import { handlerAlone } from './handler-guard'
+import { handlerAlone, isToldErrors } from './handler-guard'
 import { noteJackson } from './jackson'
 import { asksForSignIn, saysNo } from './marks'
 import { asksItself } from './own-checks'
 import { promisedIn } from './promised-answers'
-import { fieldsNeeded, hasDefault, isRefusedWithout } from './refused-without'
 import { servletResponse } from './servlet-answers'
 import { signInOf } from './sign-in'
 import { groupsChecked, mayCheckLater, noteConstraints } from './validation'
@@ -125,7 +124,10 @@ export function readMethod(
   const returned = tracer.call(method, args, module)
   const isLater = later.length > 0
   const value = isLater ? eitherOf(later) : returned
-  contract.endStatus()
+  // `response.setStatus(201); return car`
+  const hasStatus =
+    contract.status !== undefined && !isNothing(code.returns) && !allOf(value).some((one) => builtIn(one))
+  if (!hasStatus) contract.endStatus()
   // It has written its answer, or handed that to code that isn't here.
   const isWritten = args.includes(servletResponse) && (contract.replies.length > replies || contract.isShown)
   contract.isShown = wasShown
@@ -137,14 +139,12 @@ export function readMethod(
   const usual = dialect.status(reading, code, marks)
   const status = isLater && usual === '204' ? '200' : usual
   const isUsual = !marks.find(code, 'ResponseStatus')
-  const mediaType = dialect.produces(code, type, marks)
+  const isOfEvents = typeName(code.returns) === 'SseEmitter'
+  const mediaType = dialect.produces(code, type, marks) ?? (isOfEvents ? 'text/event-stream' : undefined)
   const typed = code.returns && !isLater && { type: code.returns, module, bound: method.bound }
   const said = typed && saysMore(tracer, { ...typed, type: answered(typed.type) }) ? typed : undefined
   const isText = said !== undefined && isString(answered(said.type))
-  const isVoid =
-    typed &&
-    answered(typed.type).is === 'named' &&
-    /^(?:void|Void|Completable)$/.test((answered(typed.type) as { name: string }).name)
+  const isVoid = typed && isNothing(typed.type)
   // A page is made of what the method returns.
   const isPage = mediaType?.startsWith('text/html') === true
   const holds = (given: Value) => {
@@ -174,12 +174,12 @@ export function readMethod(
     const isGood = own.startsWith('2')
     const body = response.value
     const isNothing = body?.is === 'constant' && body.value === null
-    if (!body || own === '204' || (isNothing && !(isGood && said))) contract.reply(known)
+    if (!body || own === '204' || isVoid || (isNothing && !(isGood && said))) contract.reply(known)
     else contract.reply({ ...known, ...(isGood ? holds(body) : holding(tracer, undefined, body)) })
     isAnswered = true
   }
   if (!isAnswered && !(isVoid && isWritten)) {
-    const known = { status, isUsual }
+    const known = hasStatus ? {} : { status, isUsual }
     const nothing = constant(null)
     const isSentEmpty = isVoid && adviceGives(tracer, module, code, nothing) === nothing
     const body = isVoid ? nothing : typed && isEnvelope(tracer, typed) ? unknown : wrapped(tracer, value)
@@ -204,8 +204,11 @@ function describeMap(
   const { body } = contract
   const at = args.findIndex((one) => one.is === 'input' && one.input === body)
   const type = code.parameters[at]?.type
-  if (typeName(type) !== 'Map' || !type || body.members.size > 0 || body.typed) return
+  if (typeName(type) !== 'Map' || !type || body.typed) return
   const held = type.is === 'named' ? type.of[1] : undefined
+  if (held && !isVague(held))
+    for (const one of body.members.values()) one.typed ??= { type: held, module: scope.module, bound }
+  if (body.members.size > 0) return
   // Code that wasn't followed may look for names.
   const mayAsk = contract.isUnfinished || body.isPassedOn
   if (held && (!isVague(held) || !mayAsk)) body.typed = { type, module: scope.module, bound }
@@ -242,6 +245,9 @@ function textAsJson(
   schemas.habits.hasAllFields = hasAllFields
   return { schema, mediaType }
 }
+
+const isNothing = (type: Type | undefined): boolean =>
+  type !== undefined && /^(?:void|Void|Completable)$/.test(typeName(answered(type)))
 
 /** What an answer holds, and how Spring and its like send it where the method doesn't say that. */
 function holding(
@@ -371,7 +377,7 @@ function argumentFor(
       ...rest,
       ...javaLimits(parameter),
     }
-    if (!isOptional || isRefusedWithout(tracer, method, parameter)) input.required = true
+    if (!isOptional) input.required = true
     else if (hasDefault(parameter)) input.required = false
     return instance
   }
@@ -403,12 +409,6 @@ function argumentFor(
       }
       if (/^(?:Map|JsonNode|JSONObject)$/.test(typeName(parameter.type))) return { is: 'input', input }
       if (typed) input.typed = typed
-      const meaning = typed && tracer.meanings.of(typed)
-      if (meaning?.is === 'defined')
-        contract.needed.set(
-          meaning.code.fields,
-          new Set(fieldsNeeded(tracer, method, parameter, meaning.code)),
-        )
       contract.groups = groupsChecked(tracer, marks, parameter)
       return instance
     }
@@ -432,13 +432,15 @@ function argumentFor(
       const meaning = typed && tracer.meanings.of(typed)
       const type = meaning?.is === 'defined' ? meaning.code : undefined
       const asked = askedIn(whole, groupsChecked(tracer, marks, parameter))
-      const needed = type ? fieldsNeeded(tracer, method, parameter, type) : []
       for (const [one, property] of properties) {
         if (recordOf(property).readOnly === true) continue
         const field = type ? fieldBehind(type, one) : one
+        const inner = partsOf(recordOf(property), schemas)
+        for (const [name, part] of inner ?? []) contract.query.get(`${field}.${name}`).schema = part
+        if (inner) continue
         const input = contract.query.get(field)
         input.schema = recordOf(property)
-        if (asked.includes(one) || needed.includes(field)) input.required = true
+        if (asked.includes(one) && !isToldErrors(method.code, parameter)) input.required = true
       }
       return instance
     }
@@ -450,6 +452,19 @@ function argumentFor(
   }
 }
 
+/** Addresses say `shop.town` of an object within another; what stands deeper is rarely meant. */
+function partsOf(schema: JsonObject, schemas: Schemas): [string, JsonObject][] | undefined {
+  const { items, properties } = schemas.resolved(schema)
+  const isNested = (one: JsonObject) => {
+    const whole = schemas.resolved(one)
+    return (whole.properties ?? schemas.resolved(recordOf(whole.items)).properties) !== undefined
+  }
+  if (!isNested(schema)) return undefined
+  return Object.entries(items ? {} : recordOf(properties)).flatMap(([name, part]) =>
+    isNested(recordOf(part)) ? [] : [[name, recordOf(part)]],
+  )
+}
+
 /** Addresses name the fields themselves, whatever Jackson calls them: `car_name` is `?carName=`. */
 function fieldBehind({ fields }: TypeCode, name: string): string {
   if (fields.some((one) => one.name === name)) return name
@@ -458,6 +473,11 @@ function fieldBehind({ fields }: TypeCode, name: string): string {
     plain(own) === plain(name) || textArgument(markOf({ marks }, 'JsonProperty'), 'value') === name
   return fields.find(isMeant)?.name ?? name
 }
+
+/** `@RequestParam(defaultValue = "1")`, `@DefaultValue("1")`, `boolean whole` */
+const hasDefault = ({ marks, type }: Parameter): boolean =>
+  /^[a-z]+$/.test(typeName(type)) ||
+  marks.some(({ name, args }) => name === 'DefaultValue' || args.some((one) => one.name === 'defaultValue'))
 
 const isOfText = (from: Argument['from']) => /^(?:path|query|header|cookie)$/.test(from)
 

@@ -2,8 +2,10 @@ import type { Expression } from '../../code'
 import type { SignIn } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
 import { type Module, plainTextOf } from '../../program/values'
-import { signInIn, signInWithCookie } from '../../sign-in/sign-ins'
+import { signInIn, signInWithCookie, signInWithHeader } from '../../sign-in/sign-ins'
+import { isTestFile } from '../../test-files'
 import { selfOf } from '../marks'
+import { goTogether, onceAround } from './modules'
 
 // What filters and their like read of a request to know who sends it, by the words of their code.
 
@@ -53,8 +55,23 @@ export function cookieIn(source: string): string | undefined {
   return names.find(Boolean)
 }
 
-/** How this code knows who sends a request. */
-export function credentialsIn(source: string): SignIn | undefined {
+/** Some code of a program may take a scheme off: `token.replace("Bearer ", "")`. */
+const takesScheme = onceAround(({ program }, file): boolean =>
+  program.paths.some(
+    (path) =>
+      path.endsWith('.java') &&
+      !isTestFile(path) &&
+      goTogether(program, path, file) &&
+      /\bbearer\b/i.test(program.excerpt(path, 1, Number.POSITIVE_INFINITY)),
+  ),
+)
+
+/** How this code of a file knows who sends a request. */
+export function credentialsIn(tracer: Tracing, file: string, source: string): SignIn | undefined {
   const cookie = cookieIn(source)
-  return cookie && !readsHeader.test(source) ? signInWithCookie(cookie) : signInIn(source)
+  const way = cookie && !readsHeader.test(source) ? signInWithCookie(cookie) : signInIn(source)
+  // `jwt.parse(request.getHeader("Authorization"))`
+  const isBare = way?.name === 'bearerAuth' && readsWhole.test(source) && !takesScheme(tracer, file)
+  return isBare ? signInWithHeader('Authorization') : way
 }
+const readsWhole = /\bgetHeader(?:String)?\(\s*(?:\w+\.)*"?authori[sz]ation\b/i

@@ -1,17 +1,28 @@
-import type { Field, Parameter } from '../../code'
+import type { Field, FunctionCode, Mark, Parameter } from '../../code'
 import type { Contract, Guard } from '../../program/contract'
-import { fieldsIn } from '../../program/meanings'
-import { type Located, type Module, oneOf, plainTextOf } from '../../program/values'
+import { fieldsIn, type Meaning } from '../../program/meanings'
+import { type Located, type Module, oneOf, plainTextOf, type Typed } from '../../program/values'
 import { Thrown } from '../../sign-in/anonymous/ends'
 import { noToken } from '../../sign-in/anonymous/foreign'
 import { judgeHandler } from '../../sign-in/anonymous/judge'
 import { endWith } from '../../sign-in/anonymous/responses'
-import { native, objectOf, plain, something, type Thing, unknown } from '../../sign-in/anonymous/things'
+import {
+  decided,
+  isMissing,
+  native,
+  type Of,
+  objectOf,
+  plain,
+  something,
+  type Thing,
+  textIn,
+  unknown,
+} from '../../sign-in/anonymous/things'
 import type { Handed, Way } from '../../sign-in/anonymous/way'
 import { type Chain, type Outcome, waysThrough } from '../../sign-in/anonymous/ways'
 import type { Reading } from '../routes'
 import { isKept, isKeyHeader } from '../ways-to-sign-in'
-import { handedTo, javaLanguage, noUser, type Target } from './anonymous'
+import { handedOn, handedTo, javaLanguage, nothing, type Target } from './anonymous'
 import { targetOf } from './filter-outcomes'
 import { speaksOfUser } from './own-checks'
 import { signInOf } from './sign-in'
@@ -23,14 +34,24 @@ const isOfUser =
   /^(?:Principal|Authentication|\w*AuthenticationToken|Jwt|UserDetails|SecurityContext|SecurityIdentity|JsonWebToken)$/
 const marksUser = /^(?:AuthenticationPrincipal|Auth|CurrentUser|LoginUser)$/
 
-/** `@RequestHeader("Authorization") String token`: without it, Spring refuses the request, unless it may be missing. */
-function credentialFor(way: Way, { name, type, marks }: Parameter): Thing | undefined {
-  const mark = marks.find((one) => /^(?:Request)?Header(?:Param)?$|^Cookie(?:Value|Param)$/.test(one.name))
-  if (!mark) return undefined
-  const place = mark.name.startsWith('Cookie') ? 'cookie' : 'header'
+const placeIn = ({ name }: Mark): 'header' | 'cookie' | 'query' =>
+  /^(?:Request|Rest)?Header(?:Param)?$/.test(name)
+    ? 'header'
+    : /^(?:Rest)?Cookie(?:Value|Param)?$/.test(name)
+      ? 'cookie'
+      : 'query'
+
+function nameSaid(way: Way, mark: Mark, module: Module): string | undefined {
   const said = mark.args.find((one) => !one.name || /^(?:value|name)$/.test(one.name))
-  const text = said && plainTextOf(way.tracer.evaluate(said.value, way.module.scope))
-  const meant = text ?? name
+  return said && plainTextOf(way.tracer.evaluate(said.value, module.scope))
+}
+
+/** `@RequestHeader("Authorization") String token`: without it, Spring refuses the request, unless it may be missing. */
+function credentialFor(way: Way, { name, type, marks }: Parameter, module: Module): Thing | undefined {
+  const mark = marks.find((one) => placeIn(one) !== 'query')
+  if (!mark) return undefined
+  const place = placeIn(mark)
+  const meant = nameSaid(way, mark, module) ?? name
   if (!(place === 'cookie' ? isKept : isKeyHeader).test(meant)) return something
   const found = way.look(place, meant)
   const mayMiss =
@@ -42,53 +63,118 @@ function credentialFor(way: Way, { name, type, marks }: Parameter): Thing | unde
   throw new Thrown(noToken)
 }
 
-/** A parameter of a request that has signed in, or what its body was read into. */
-function sentAs(way: Way, { name, type, marks }: Parameter, module: Module): Thing | undefined {
-  const typed = type && { type, module }
-  const fields = typed && fieldsIn(way.tracer.meanings.of(typed))
-  if (fields) return beanOf(way, fields)
-  const said = marks
-    .flatMap(({ args }) => args)
-    .find((one) => one.value.is === 'text' && (!one.name || /^(?:value|name)$/.test(one.name)))
-  const called = said?.value.is === 'text' ? said.value.value : name
-  return type?.is === 'named' && /Request$|Response$|Model$/.test(type.name)
-    ? undefined
-    : way.read('query', called)
+const binds =
+  /^(?:(?:Query|Header|Form|Cookie|Request|Rest)(?:Param|Value|Part|Header)?|Rest(?:Query|Form|Cookie)|CookieValue|RequestParam|Param|Part)$/
+
+interface Sent {
+  module: Module
+  /** What the body is read into: other objects get their fields from the address. */
+  body: Typed | undefined
 }
 
+/** A parameter of a request that has signed in, or what its body was read into. */
+function sentAs(way: Way, { name, type, marks }: Parameter, { module, body }: Sent): Thing | undefined {
+  const typed = type && { type, module }
+  const meaning = typed && way.tracer.meanings.of(typed)
+  if (meaning?.is === 'defined') return beanOf(way, meaning, type === body?.type)
+  // `@ApiParam("Which one?") @QueryParam("id") String id`
+  const mark = marks.find((one) => binds.test(one.name))
+  const called = (mark && nameSaid(way, mark, module)) ?? name
+  const place = mark ? placeIn(mark) : 'query'
+  if (type?.is !== 'named') return way.read(place, called)
+  if (/^(?:\w*Map|JSONObject|JsonObject|JsonNode|ObjectNode)$/.test(type.name)) return mapOf(way)
+  if (/Request$|Response$|Model$/.test(type.name)) return undefined
+  const read = way.read(place, called)
+  return isNeverNull.test(type.name) ? read : orNothing(read)
+}
+
+/** Where nothing comes, these aren't null. */
+const isNeverNull = /^(?:Optional\w*|List|Set|SortedSet|Collection|Map|MultiValueMap)$/
+const orNothing = (one: Thing): Thing => (isMissing(one) ? nothing : one)
+
 /** `order.getName()`, where that may not have been sent */
-function beanOf(way: Way, fields: readonly Field[]): Thing {
+function beanOf(way: Way, { code, module }: Meaning & { is: 'defined' }, isBody: boolean): Thing {
+  const { fields, methods } = code
   const put = new Map<string, Thing>()
-  return objectOf({ '...': unknown }, (name) => {
+  const bean: Of<'object'> = objectOf({ '...': unknown }, (name) => {
+    // `String getName() { return name == null ? "new" : name; }`
+    if (methods.some((one) => one.name === name)) return undefined
     const [, how, start = '', rest] = /^(get|set|is)?([A-Za-z])(\w*)$/.exec(name) ?? []
     const called = how ? `${start.toLowerCase()}${rest}` : name
-    if (!fields.some((one) => one.name === called)) return undefined
+    const field = fields.find((one) => one.name === called)
+    if (!field || field.value) return undefined
     if (how === 'set')
       return native(([value = unknown]) => {
         put.set(called, value)
         return unknown
       })
-    const read = () => put.get(called) ?? way.read('body', called, fields)
+    const sent = () => (handedOn.has(bean) ? unknown : sentIn(way, field, isBody ? fields : undefined))
+    const read = () => put.get(called) ?? sent()
     return how ? native(read) : read()
   })
+  bean.type = { is: 'type', code, module, statics: new Map() }
+  return bean
 }
 
-const noErrors = objectOf({ hasErrors: native(() => plain(false)), '...': unknown })
+/** `params.get("name")`, of a body or a query that may hold anything */
+function mapOf(way: Way): Thing {
+  const read = (name: Thing = unknown) => way.read('body', textIn(name))
+  const get = native(([name]) => orNothing(read(name)))
+  return objectOf(
+    {
+      containsKey: native(([name]) => (isMissing(read(name)) ? decided(false) : unknown)),
+      getOrDefault: native(([name, usual = unknown]) => (isMissing(read(name)) ? usual : unknown)),
+      '...': unknown,
+    },
+    (name) => (/^get(?!Class|OrDefault)/.test(name) ? get : undefined),
+  )
+}
+
+function sentIn(way: Way, { name, type }: Field, fields: readonly Field[] | undefined): Thing {
+  const read = way.read('body', name, fields)
+  if (!isMissing(read) || type?.is !== 'named' || !/^[a-z]+$/.test(type.name)) return orNothing(read)
+  return { is: 'plain', value: type.name === 'boolean' ? false : 0, isMissed: true }
+}
+
+/** `BindingResult errors`: what is wrong with the parameter before it, which the handler has to look at. */
+function errorsIn(way: Way, { type }: Parameter, module: Module): Thing {
+  const needed = (type && fieldsIn(way.tracer.meanings.of({ type, module })))?.filter(({ marks }) =>
+    marks.some(({ name }) => /^Not(?:Null|Blank|Empty)$/.test(name)),
+  )
+  const hasErrors = native(() => {
+    const isWrong = way.incomplete && needed?.some(({ name }) => isMissing(way.read('query', name)))
+    return isWrong ? decided(true) : plain(false)
+  })
+  return objectOf({ hasErrors, '...': unknown })
+}
+
+/** Whether a handler is told what is wrong with this parameter, in place of Spring refusing the request. */
+export const isToldErrors = ({ parameters }: FunctionCode, parameter: Parameter): boolean => {
+  const next = parameters[parameters.indexOf(parameter) + 1]
+  return next !== undefined && takesErrors.test(typeName(next))
+}
+const takesErrors = /^(?:BindingResult|Errors)$/
 
 /** The arguments of a handler, where an anonymous request is correct in all else. */
-function argumentsFor(way: Way, handler: Located<'function'>, usual: Handed): Thing[] {
+function argumentsFor(
+  way: Way,
+  handler: Located<'function'>,
+  usual: Handed,
+  body: Typed | undefined,
+): Thing[] {
   const given = usual.args(handler, unknown)
   return handler.code.parameters.map((parameter, index) => {
     const isUser =
       isOfUser.test(typeName(parameter)) || parameter.marks.some((one) => marksUser.test(one.name))
+    if (isUser && way.incomplete) return something
     if (isUser) {
       way.look('user', '')
-      return typeName(parameter) === 'SecurityContext' ? given[index]! : noUser
+      return typeName(parameter) === 'SecurityContext' ? given[index]! : nothing
     }
-    // `BindingResult result` has no errors.
-    if (/^(?:BindingResult|Errors)$/.test(typeName(parameter))) return noErrors
-    if (way.incomplete) return sentAs(way, parameter, handler.scope.module) ?? given[index]!
-    return credentialFor(way, parameter) ?? given[index]!
+    const before = handler.code.parameters[index - 1]
+    if (before && takesErrors.test(typeName(parameter))) return errorsIn(way, before, handler.scope.module)
+    if (way.incomplete) return sentAs(way, parameter, { module: handler.scope.module, body }) ?? given[index]!
+    return credentialFor(way, parameter, handler.scope.module) ?? given[index]!
   })
 }
 
@@ -110,7 +196,7 @@ const enoughWays = 8
 
 /** A handler on its own, without what stands before it. */
 export function handlerAlone(reading: Reading, handler: Located<'function'>): Chain {
-  const { tracer, route } = reading
+  const { tracer, route, contract } = reading
   const target: Target = targetOf(reading)
   const sight = { isOfAddress: false, isOfHandler: false }
   return {
@@ -119,7 +205,7 @@ export function handlerAlone(reading: Reading, handler: Located<'function'>): Ch
       const handed = handedTo(way, handler, target, sight)
       return {
         request: handed.request,
-        args: (to) => argumentsFor(way, to, handed),
+        args: (to) => argumentsFor(way, to, handed, contract.body.typed),
         answer: (given) => endWith(way, given),
       }
     },
@@ -138,8 +224,10 @@ function guardIn(reading: Reading, handler: Located<'function'>): Guard {
   const looks = ways.some(looksAt)
   if (looks) {
     const guard = judgeHandler(tracer, language, ways)
-    // Without a user, other errors may have other causes.
-    const isRefused = ways.every(({ status }) => /^40[13]$/.test(status ?? ''))
+    // Without a user, other errors may have other causes, unless nothing was decided since: `user.getName()`.
+    const isRefused = ways.every(
+      ({ how, status, way }) => /^40[13]$/.test(status ?? '') || (how === 'refused' && way.isForWho),
+    )
     return guard.does === 'asks' && isRefused ? guard : { does: 'unknown' }
   }
   // Its words speak of users, but none of them is the one who asks.

@@ -18,7 +18,7 @@ const bySettings: [RegExp[], SignIn][] = [
   [[/\bmicronaut\b/, /\bsecurity\b/, /\bjwt\b/], signInBy('bearerAuth')],
   [[/\bresourceserver\b|\bmp\.jwt\.verify\b/], signInBy('bearerAuth')],
   [[/\bquarkus\.http\.auth\.basic\s*=\s*true\b|<auth-method>\s*BASIC/], signInBy('basicAuth')],
-  [[/\bquarkus-elytron-security-oauth2\b/], signInBy('bearerAuth')],
+  [[/\bquarkus-(?:elytron-security-oauth2|smallrye-jwt)\b/], signInBy('bearerAuth')],
   [[/\bquarkus-(?:security-jpa|elytron-security-(?:jdbc|ldap|properties))/], signInBy('basicAuth')],
   [[/<auth-method>\s*FORM/], signInWithCookie('JSESSIONID')],
 ]
@@ -73,7 +73,9 @@ export const signInOf = onceAround((tracer, file): SignIn | undefined => {
     bySettings.find(([words]) => settings.some((text) => words.every((word) => word.test(text)))) ?? []
   const isOpenId = settingsBelow(program, 'quarkus.oidc.').size > 0
   const set = said ?? (isOpenId ? signInBy('bearerAuth') : tokenNamed(settings))
-  const read = set ? [set] : [...guardSources(tracer, file)].flatMap((source) => credentialsIn(source) ?? [])
+  const read = set
+    ? [set]
+    : [...guardSources(tracer, file)].flatMap((source) => credentialsIn(tracer, file, source) ?? [])
   return strongest(read.length > 0 ? read : (userNoted(tracer, file) ?? sessionOf(tracer, file)))
 })
 
@@ -81,7 +83,7 @@ export const signInOf = onceAround((tracer, file): SignIn | undefined => {
 function userNoted(tracer: Tracing, file: string): SignIn[] | undefined {
   for (const { type } of filtersNamed(tracer)) {
     const way = goTogether(tracer.program, type.module.path, file)
-      ? credentialsIn(sourceWithNames(tracer, type.module))
+      ? credentialsIn(tracer, file, sourceWithNames(tracer, type.module))
       : undefined
     if (way) return [way]
   }
@@ -93,9 +95,17 @@ function sessionOf(tracer: Tracing, file: string): SignIn[] {
   if ([...guardSources(tracer, file)].some((source) => /\bgetSession\(/.test(source)))
     return [signInWithCookie(sessionCookie(tracer, file))]
   const { program } = tracer
-  for (const path of program.paths) {
-    if (!path.endsWith('.java') || isTestFile(path) || !goTogether(program, path, file)) continue
-    const [, name] = readsToken.exec(program.excerpt(path, 1, Number.POSITIVE_INFINITY)) ?? []
+  const sources = program.paths.flatMap((path) =>
+    path.endsWith('.java') && !isTestFile(path) && goTogether(program, path, file)
+      ? [program.excerpt(path, 1, Number.POSITIVE_INFINITY)]
+      : [],
+  )
+  for (const source of sources) {
+    const [, own, constant] = documentsKey.exec(source) ?? []
+    if (own ?? constant) return [signInWithHeader(own ?? 'Authorization')]
+  }
+  for (const source of sources) {
+    const [, name] = readsToken.exec(source) ?? []
     if (name) return [/^authori[sz]ation$/i.test(name) ? signInBy('bearerAuth') : signInWithHeader(name)]
   }
   // Shiro keeps a session, unless a filter of the program does it otherwise.
@@ -104,5 +114,8 @@ function sessionOf(tracer: Tracing, file: string): SignIn[] {
   )
   return isOfShiro ? [signInWithCookie(sessionCookie(tracer, file))] : []
 }
+/** `@ApiKeyAuthDefinition(name = HttpHeaders.AUTHORIZATION, in = ApiKeyLocation.HEADER, …)` */
+const documentsKey =
+  /@ApiKeyAuthDefinition\(\s*name\s*=\s*(?:"([\w-]+)"|[\w.]*\b(AUTHORIZATION))\s*,\s*in\s*=\s*[\w.]*\bHEADER\b/
 const readsToken =
   /\b(?:c|ctx|req(?:uest)?|\w*context)\.getHeader(?:String)?\(\s*(?:\w+\.)*"?(authori[sz]ation|(?:[\w-]*[-_])?token)"?\s*\)/i

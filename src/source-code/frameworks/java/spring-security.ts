@@ -55,6 +55,8 @@ interface Chain {
   usual?: SignIn
   /** All its rules are known: whatever none of them names is open. */
   isWhole?: boolean
+  /** The header that requests need which change something, and those that don't. */
+  forgery?: { header?: string; spared: Rule[] }
 }
 
 const chainsOf = once(({ program }: Tracing): Chain[] =>
@@ -132,7 +134,9 @@ function signInAbove(tracer: Tracing, type: TypeCode, module: Module): SignIn | 
   if (!type.bases.some((base) => base.is === 'named' && readsTokens.test(base.name))) return undefined
   const [, own] = /\bnew\s+(\w+Extractor)\(/.exec(sourceOf(tracer, module, type)) ?? []
   const [extractor] = own ? tracer.program.defining('java', own) : []
-  return extractor ? credentialsIn(sourceWithNames(tracer, extractor)) : signInBy('bearerAuth')
+  return extractor
+    ? credentialsIn(tracer, extractor.path, sourceWithNames(tracer, extractor))
+    : signInBy('bearerAuth')
 }
 const readsTokens = /^(?:KeycloakWebSecurity|ResourceServer)Configurer(?:Adapter)?$/
 
@@ -270,6 +274,14 @@ function noteRules(reading: Reading): void {
   const general = chains.filter(({ scope }) => !scope)
   const hidden = chains.filter(({ scope }) => scope?.length === 0)
   const asked = [chosen, general, hidden].find((some) => some.length > 0) ?? []
+  for (const { forgery, ways } of asked) {
+    if (!forgery?.header || /^(?:GET|HEAD|OPTIONS)$/.test(contract.method) || forgery.spared.some(isMeant))
+      continue
+    const input = contract.header.get(forgery.header)
+    input.schema = { type: 'string' }
+    // A browser can't send tokens for others.
+    input.required = !ways.some(({ name }) => name === 'bearerAuth')
+  }
   const found = asked.map(({ rules }) => untilSure(rules.filter(isMeant)))
   if (found.some(areTorn) && !isRefused && !contract.isOpen) {
     const [by, ...or] = inAll(asked.map(({ ways }) => ways))
@@ -583,7 +595,7 @@ function readBy(tracer: Tracing, filter: Value | undefined): SignIn | undefined 
   const source = sourceWithNames(tracer, meaning.module)
   // One that spares some addresses says nothing of how people sign in at the others.
   if (source.includes('shouldNotFilter(')) return undefined
-  const way = credentialsIn(source)
+  const way = credentialsIn(tracer, meaning.module.path, source)
   // Another class may note who it is; other headers than this may say anything.
   const isBearer = way?.name === 'bearerAuth' && /"Bearer\b/.test(source) && source.includes('getHeader(')
   return isBearer || source.includes('.setAuthentication(') ? way : undefined
@@ -634,20 +646,39 @@ export const springSecurity: Record<string, Native> = {
     return self
   },
   'spring.way.disable': withoutWay,
-  // A class of the program says for each address who may ask; one that always says something asks everybody.
+  // In place of the rules, a class says for each address who may ask; one that always names a role asks everybody.
   'any.withObjectPostProcessor': (call) => {
-    const sources = call.tracer.program
+    const { program } = call.tracer
+    const sources = program
       .building('java', 'FilterInvocationSecurityMetadataSource')
-      .map(({ path }) => call.tracer.program.excerpt(path, 1, Number.POSITIVE_INFINITY))
-    if (sources.length === 0) return undefined
-    const isSure = sources.every(
+      .filter(({ path }) => goTogether(program, path, call.module.path))
+      .map(({ path }) => program.excerpt(path, 1, Number.POSITIVE_INFINITY))
+    const chain = chainIn(call)
+    if (sources.length === 0 || !chain) return undefined
+    const asks = sources.every(
       (source) =>
+        !/anonymous/i.test(source) &&
         !/\breturn\s+null\b/.test(source.replace(/[\s\S]*?\bgetAttributes\(/, '').split(/\n {4}\}/, 1)[0]!),
     )
-    if (!isSure) chainIn(call)?.rules.push({ paths: [], asks: false, maybe: true })
-    chainIn(call)?.rules.push({ paths: [], asks: true })
+    chain.rules = [{ paths: [], asks, ...(!asks && { maybe: true }) }]
     return call.self
   },
+  // `csrf.csrfTokenRepository(CookieCsrfTokenRepository.withHttpOnlyFalse())`
+  'any.csrfTokenRepository': (call) => {
+    const chain = chainIn(call)
+    if (chain && /\bCookie\w*CsrfTokenRepository\b/.test(pathOf(call.args[0])))
+      chain.forgery = { spared: [], ...chain.forgery, header: 'X-XSRF-TOKEN' }
+    return call.self
+  },
+  ...each('any.ignoringRequestMatchers any.ignoringAntMatchers', (call: Call) => {
+    const chain = chainIn(call)
+    if (chain)
+      chain.forgery = {
+        ...chain.forgery,
+        spared: [...(chain.forgery?.spared ?? []), ...rulesIn(match(call))],
+      }
+    return call.self
+  }),
   'any.sessionCreationPolicy': (call) => {
     const chain = chainIn(call)
     if (chain && /\bSTATELESS$/.test(pathOf(call.args[0]))) chain.isStateless = true
@@ -684,7 +715,7 @@ export const springSecurity: Record<string, Native> = {
     // Settings may ask for a second factor.
     if (!tracer.isCertain) return self
     const isBearer = /jwt|bearer/i.test(tracer.program.excerpt(module.path, line, line))
-    const way = isBearer ? signInBy('bearerAuth') : readBy(tracer, args[0])
+    const way = readBy(tracer, args[0]) ?? (isBearer ? signInBy('bearerAuth') : undefined)
     return way ? signIn(way)({ ...call, args: [] }) : self
   }),
 }

@@ -8,6 +8,7 @@ import { endWith, responseWith } from '../../sign-in/anonymous/responses'
 import { callText, isAmong } from '../../sign-in/anonymous/texts'
 import {
   decided,
+  isEmpty,
   isMissing,
   mayMiss,
   native,
@@ -43,6 +44,13 @@ const refuse = (): never => {
 
 const showsWho = /^(?!.*[cx]srf).*(?:auth|token|key|secret|signature|user(?!_?agent))/i
 
+/** The text of a body, of which a request may lack parts. */
+const sentText: Thing = { is: 'unknown', isThere: true }
+
+/** `trim($name)`, where there is none: nothing comes of that. */
+const keepsNothing =
+  /^(?:filter_var|html(?:specialchars|entities)|strip_tags|addslashes|strto(?:upper|lower)|[lr]?trim|(?:uc|lc)first|ucwords|(?:raw)?urldecode|nl2br|stripslashes|str_replace|preg_replace|mb_\w+|strval|base64_decode)$/
+
 /** @param more what a route says to its middleware: `auth.api:true` */
 export function laravelRequest(
   way: Way,
@@ -63,7 +71,9 @@ export function laravelRequest(
     return read('header', name)
   })
   const named = native((names) => isNamed(way, known, names))
-  const request = objectOf({
+  // `$request->name`
+  const part = (name: string) => (way.incomplete ? way.read('query', name) : undefined)
+  const parts: Record<string, Thing> = {
     user: native(([guard]) => userOf(way, known, textIn(guard))),
     bearerToken: native(() => {
       way.signIns.push(signInBy('bearerAuth'))
@@ -81,7 +91,13 @@ export function laravelRequest(
     routeIs: named,
     // Other members are of the program, or came with the request.
     '...': unknown,
-  })
+  }
+  const request = objectOf(parts, part)
+  if (way.incomplete)
+    request.members.set(
+      'getContent',
+      native(() => sentText),
+    )
   return {
     request,
     self: request,
@@ -279,6 +295,14 @@ function functionOf(way: Way, known: Known, { path, args }: ForeignCall): Thing 
       return first.is === 'list' ? plain(first.items.length) : first
     case 'instanceof':
       return isMissing(first) ? decided(false) : tested(way.isOf(first, second))
+    case 'json_decode':
+      return first === sentText ? objectOf({}, (name) => way.read('body', name)) : undefined
+    case 'is_object':
+    case 'is_array':
+      return first.is === 'object' || first.is === 'list' ? plain(true) : undefined
+    // Nobody's token equals one that is missing.
+    case 'hash_equals':
+      return way.incomplete && (isEmpty(first) || isEmpty(second)) ? decided(false) : undefined
     case 'in_array':
       return second.is === 'list' ? isAmong(first, second.items) : undefined
     case 'strlen':
@@ -313,6 +337,7 @@ function functionOf(way: Way, known: Known, { path, args }: ForeignCall): Thing 
     default:
       // `backpack_user()`, `admin_auth()`: packages have functions of their own for that.
       if (/_auth$/.test(path)) return authOf(way, known)
+      if (way.incomplete && isEmpty(first) && keepsNothing.test(path)) return first
       return /_user$/.test(path) && args.length === 0 ? userOf(way, known, undefined) : undefined
   }
 }

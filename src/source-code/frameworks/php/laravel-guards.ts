@@ -9,6 +9,7 @@ import { signInBy, signInWithCookie, signInWithHeader, signInWithQuery } from '.
 import { allMethods, classOf } from '../marks'
 import type { Reading, Route } from '../routes'
 import { formRequest, type Known, laravelLanguage, laravelRequest } from './anonymous'
+import { noteForgery } from './laravel-forgery'
 import { type Standing, standingFor, typeAt } from './laravel-middleware'
 
 // What the middleware before a route does with an anonymous request, and then what answers it.
@@ -34,10 +35,8 @@ function isNamed(route: Route, patterns: readonly string[]): boolean | undefined
  * @param own the names of the middleware that stands before this route alone
  * @returns the program's own middleware
  */
-export function noteGuards(
-  { contract, tracer, route, guards }: Reading,
-  own: readonly string[],
-): Located<'function'>[] {
+export function noteGuards(reading: Reading, own: readonly string[]): Located<'function'>[] {
+  const { contract, tracer, route, guards } = reading
   const handler = oneOf(route.handlers[0])
   const around = guards.flatMap((one) => {
     if (one.is === 'unknown') return '?'
@@ -52,6 +51,7 @@ export function noteGuards(
     const guard = guardOf(tracer, one, route)
     contract.guards.push(hasSession ? withSession(tracer, one, guard) : guard)
   }
+  noteForgery(reading, standing, names.includes('web'), spared)
   // What is there for those who have not signed in is open to them, whatever else may stand before it.
   const { guards: all } = contract
   if (standing.some(isForGuests) && !all.some(({ does }) => does === 'asks'))
@@ -213,12 +213,27 @@ function signInAt(tracing: Tracing, guard: string | undefined): SignIn {
   // A package brings its guard with it.
   const isKnown = guard !== undefined && (guards.size === 0 || guards.has(guard) || guard === 'sanctum')
   const name = isKnown ? guard : (plainTextOf(settings('auth.defaults.guard')) ?? 'web')
-  const driver = plainTextOf(membersOf(guards.get(name)).get('driver'))
+  const driver = plainTextOf(membersOf(guards.get(name)).get('driver')) ?? addedGuards(tracing).get(name)
   const own = driver && ofOwnDriver(tracing, driver)
   if (own) return own
   if (driver ? !/session/.test(driver) : name !== 'web') return signInBy('bearerAuth')
   return signInWithCookie(plainTextOf(settings('session.cookie')) ?? 'laravel_session')
 }
+
+/** `$config->set('auth.guards.shop', ['driver' => 'session', …])`: packages bring theirs with them. */
+const addedGuards = once(({ program }: Tracing): ReadonlyMap<string, string> => {
+  const adds = /['"]auth\.guards\.(\w+)['"]\s*(?:,|=>)\s*\[[^\]]*?['"]driver['"]\s*=>\s*['"](\w+)['"]/g
+  return new Map(
+    program.paths.flatMap((path) =>
+      path.endsWith('Provider.php')
+        ? Array.from(
+            program.excerpt(path, 1, 2000).matchAll(adds),
+            ([, name, driver]) => [name!, driver!] as const,
+          )
+        : [],
+    ),
+  )
+})
 
 /** `Auth::extend('api-token', fn ($app) => new ApiTokenGuard($app['request']))` */
 function ofOwnDriver(tracer: Tracing, driver: string): SignIn | undefined {

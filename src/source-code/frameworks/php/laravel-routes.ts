@@ -21,6 +21,7 @@ import { singularOf } from '../plural'
 import { joinPaths, type Route, type Router, Routers } from '../routes'
 import { statusOf } from '../status'
 import { crud } from './laravel-backpack'
+import { forgeryCalls } from './laravel-forgery'
 import { ownNames, without } from './laravel-guards'
 import { page, read, redirect } from './laravel-handlers'
 import { type Action, jsonApiCalls } from './laravel-jsonapi'
@@ -550,6 +551,7 @@ export const routeCalls: Record<string, Native> = {
   ...jsonApiCalls((call, actions) => addActions(call, actions, true), variableOf),
   'any.withRouting': withRouting,
   ...middlewareCalls,
+  ...forgeryCalls,
   ...signInCalls,
   'any.loadRoutesFrom': (call) => group({ ...call, self: undefined }),
   ...methodsOf(['laravel.Route'], {

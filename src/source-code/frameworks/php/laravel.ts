@@ -35,6 +35,7 @@ const held: Native = ({ args, tracer, module }) => {
   const type = wanted?.is === 'outside' ? wanted.types?.[0]?.type : undefined
   const name = type?.is === 'named' ? type.name : (plainTextOf(wanted) ?? '')
   if (/(?:^|\\)(?:router|Router|Registrar)$/.test(name)) return outside('Route')
+  if (name === 'request') return outside('laravel.Request')
   // `$this->app->make('App\\Routes\\Users')` makes a thing of that class.
   const own = typeNamed(tracer, name) ?? oneOf(wanted)
   return own?.is === 'type' ? tracer.call(own, [], module) : outside('app()', { args })

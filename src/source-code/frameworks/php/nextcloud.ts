@@ -11,6 +11,7 @@ import {
   outside,
   plainTextOf,
   shaped,
+  texts,
   unknown,
   type Value,
 } from '../../program/values'
@@ -195,6 +196,12 @@ function readMethod(reading: Reading, handler: Located<'function'>, door: Door):
     )
   )
     contract.gaps.add('auth-unknown')
+  // Pages send a token against forgery instead; this header does for all.
+  if (!code.marks.some(({ name }) => name === 'NoCSRFRequired')) {
+    const token = contract.header.get('OCS-APIRequest')
+    token.schema = texts
+    token.required = true
+  }
   const args = code.parameters.map((parameter) => argumentFor(reading, parameter, scope.module))
   tracer.thrown = []
   const value = tracer.call(handler, args, scope.module)

@@ -6,16 +6,19 @@ import type { Located } from '../../program/values'
 import { Thrown } from '../../sign-in/anonymous/ends'
 import { errorOf } from '../../sign-in/anonymous/foreign'
 import { judgeHandler } from '../../sign-in/anonymous/judge'
-import { endWith } from '../../sign-in/anonymous/responses'
+import { endWith, responseWith } from '../../sign-in/anonymous/responses'
 import {
   decided,
+  isEmpty,
   mayMiss,
+  missing,
   native,
   objectOf,
   plain,
   something,
   type Thing,
   textIn,
+  unknown,
 } from '../../sign-in/anonymous/things'
 import type { ForeignCall, Handed, Language, Way } from '../../sign-in/anonymous/way'
 import { type Chain, handlers, waysThrough } from '../../sign-in/anonymous/ways'
@@ -199,8 +202,18 @@ function calledIn(way: Way, by: SignIn | undefined, { path, args, self }: Foreig
       return errorOf('AccessDeniedException', [plain(403)])
     case 'createNotFoundException':
       return errorOf('NotFoundHttpException', [plain(404)])
+    // `$this->json(['error' => 'Which?'], 403)`
+    case 'json':
+      return self?.is === 'started' || self?.is === 'object' ? responseWith(args[1], first) : undefined
     case 'redirectToRoute':
       return redirection(first)
+    // `Request::createFromGlobals()->request->get('token')`, where the handler has found none
+    case 'createFromGlobals': {
+      const none = objectOf({}, () => native(() => missing))
+      return way.incomplete ? objectOf({ request: none, query: none, '...': unknown }) : undefined
+    }
+    case 'isCsrfTokenValid':
+      return way.incomplete && args[1] && isEmpty(args[1]) ? decided(false) : undefined
     // Forms only read what was sent.
     case 'handleRequest':
       return something

@@ -38,7 +38,7 @@ import {
   unknown,
 } from '../../sign-in/anonymous/things'
 import type { ForeignCall, Handed, HandsOver, Language, Way } from '../../sign-in/anonymous/way'
-import { type Chain, handlers, type Outcomes, waysThrough } from '../../sign-in/anonymous/ways'
+import { type Chain, decorated, handlers, type Outcomes, waysThrough } from '../../sign-in/anonymous/ways'
 import { refusal } from '../../sign-in/refusing'
 import { signInBy, signInIn } from '../../sign-in/sign-ins'
 import { sourceOf } from '../handler-code'
@@ -144,6 +144,12 @@ export function answererOf(tracer: Tracing, one: Located<'function'>, given: Fac
   const guard = unlessGiven(tracer, judgeHandler(tracer, python, ways), ways)
   // One of the ways that were not tried may ask: `if not is_allowed: self.check_access()`.
   return guard.does === 'answers' && ways.isCut && mayAskElsewhere(tracer, ways) ? { does: 'unknown' } : guard
+}
+
+/** What decorators refuse, no request can do without either: `@param_required('code')`. */
+export function noteAround({ contract }: Tracing, around: Located<'function'>): void {
+  const chain = handlers.get(contract)
+  if (chain) decorated.set(contract, { ...chain, functions: [around] })
 }
 
 function mayAskElsewhere(tracer: Tracing, ways: Outcomes): boolean {
@@ -287,10 +293,15 @@ function requestOf(way: Way): Of<'object'> {
     if (ofRequest.none.test(name)) return way.look('header', 'Authorization')
     for (const part of Object.keys(parts) as (keyof typeof parts)[])
       if (ofRequest[part].test(name)) return parts[part]
+    // What else is sent matters only where something of it may be missing.
+    if (way.incomplete && ofRequest.sent.test(name)) return sentIn(way)
     return userIn(name)
   })
   return request
 }
+
+/** `request.json['name']`, `(await request.json())['name']` */
+const sentIn = (way: Way): Thing => mapOf((name) => way.read('body', name))
 
 function matchOf(way: Way): Thing {
   way.seeRoute()
@@ -435,8 +446,9 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
   const [first = unknown, second = unknown] = args
   const name = lastOf(path)
   if (self && isVisitor(self)) return way.member(self, name)
-  const part = self?.is === 'object' && !self.type ? partOf(self, name, args) : undefined
+  const part = self?.is === 'object' && !self.type ? partOf(way, self, name, args) : undefined
   if (part) return part
+  if (way.incomplete && self && way.isRequest(self) && /^(?:get_)?json$|^form$/.test(name)) return sentIn(way)
   switch (name) {
     case 'list':
     case 'set':
@@ -562,7 +574,11 @@ const wordsOf = (value: Value | undefined, depth = 0): string =>
     : (textOf(value) ?? '')
 
 /** `options.values()`, `options.get('page', 1)`, where all of a dictionary is known */
-function partOf({ members, reads }: Of<'object'>, name: string, [key, usual]: Given): Thing | undefined {
+function partOf(way: Way, one: Of<'object'>, name: string, [key, usual]: Given): Thing | undefined {
+  const { members, reads } = one
+  // `'code' in request.args`, where the request may lack it
+  if (reads && name === 'has' && way.incomplete && keyIn(key))
+    return isMissed(way.member(one, keyIn(key))) ? decided(false) : unknown
   if (reads || members.has('...')) return undefined
   if (name === 'values') return { is: 'list', items: [...members.values()] }
   const at = /^(?:get|has)$/.test(name) ? textIn(key) : undefined

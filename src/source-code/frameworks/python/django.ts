@@ -7,6 +7,7 @@ import { Shape, shapeValue } from '../../program/shape'
 import {
   isTrue,
   list,
+  object,
   oneOf,
   outside,
   plainTextOf,
@@ -141,6 +142,10 @@ export const djangoRest: Framework = {
     hasattr: hasAttribute,
     'rest_framework.permissions.SAFE_METHODS.has': ({ args }) => contains(safeMethods, args[0]),
     ...each('rest_framework.response.Response', response()),
+    ...each(
+      'rest_framework.exceptions.ValidationError rest_framework.exceptions.ParseError rest_framework.serializers.ValidationError',
+      () => object([['status', sure('400')]]),
+    ),
     ...pageKnowledge.calls,
     ...each('django.http.JsonResponse', response()),
     ...Object.fromEntries(

@@ -18,6 +18,7 @@ import {
   pathIn,
   plainTextOf,
   shownBy,
+  sure,
   texts,
   unknown,
   type Value,
@@ -34,7 +35,7 @@ import { angles } from '../path-styles'
 import { replyToErrors } from '../replies'
 import { type Reading, type Router, Routers, routerIn, routerValue } from '../routes'
 import { statusOf } from '../status'
-import { answererOf, guardOf } from './anonymous'
+import { answererOf, guardOf, noteAround } from './anonymous'
 import { failsAt } from './arguments'
 import { builderCalls } from './flask-appbuilder'
 import { classfulCalls } from './flask-classful'
@@ -90,7 +91,7 @@ const everywhere = once((): Value[] => [])
  * @param inputOf what a parameter of the handler brings, if not a part of the path
  */
 const read = (reading: Reading, owner?: Value, inputOf?: (name: string) => Value) => {
-  const { contract, route } = reading
+  const { contract, route, tracer } = reading
   noteGuards(reading, owner)
   const variables = [...route.path.matchAll(/<(?:[\w()=", ]+:)?(\w+)>/g)].map(([, name]) => name!)
   const said = oneOf(route.handlers.at(-1))
@@ -112,10 +113,13 @@ const read = (reading: Reading, owner?: Value, inputOf?: (name: string) => Value
   const answering = { ...reading, guards: [], route: { ...route, handlers: [shown] } }
   // A wrapper takes all of them by their names.
   const isWrapper = shown.is === 'function' && shown.wraps !== undefined
+  // A function that gives nothing back has refused the request by then.
+  const endsInError = (value: Value) =>
+    !owner && !written && value.is === 'constant' && value.value === null && tracer.thrown.length > 0
   followHandlers(
     answering,
     () => [...handed.values()],
-    (value) => answer(reading, value, written),
+    (value) => endsInError(value) || answer(reading, value, written),
     isWrapper ? handed : undefined,
   )
   if (contract.hasMerged)
@@ -156,6 +160,7 @@ function followAround(
   const { tracer, route } = reading
   const around = withDecorators(tracer, hollow(handler))
   if (!around) return handler
+  noteAround(tracer, around)
   tracer.thrown = []
   const { module, line } = route
   const value = tracer.invoke(around, { tracer, module, line, self: undefined, args: [], named, types: [] })
@@ -552,6 +557,11 @@ export const flask: Framework = {
       response,
     ),
     ...methodsOf(routers, { response_class: response, make_response: response }),
+    // `error = HTTPException(response=made)`, whose `code` may be set afterwards
+    'werkzeug.exceptions.HTTPException': ({ named }) => {
+      const status = responseIn(oneOf(named.get('response')))?.status
+      return object([['code', status ? sure(status) : unknown]])
+    },
     ...each('flask.abort flask_restful.abort flask_restx.abort flask_smorest.abort apiflask.abort', (({
       tracer,
       args,

@@ -48,7 +48,8 @@ export const ofRequest = {
   cookies: /^(?:cookies|COOKIES)$/,
   session: /^session$/,
   query: /^(?:args|query_params|GET|query)$/,
-  form: /^(?:POST|form)$/,
+  form: /^(?:POST|form|values)$/,
+  sent: /^(?:json|data|files|FILES)$/,
   /** Whatever middleware has put there. */
   state: /^(?:state|g|ctx)$/,
   user: /^(?:user|current_user)$/,

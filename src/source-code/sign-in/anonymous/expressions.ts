@@ -161,9 +161,13 @@ export class Expressions {
         // `user, ok := found.(User)`
         if (one.isThere) return existence(parts[0]!)
         if (one.isIn && left && right?.is === 'list') return isAmong(left, right.items)
+        // `if name not in request.args`
+        const held = one.isIn && left && right?.is === 'object' ? { args: [left], self: right } : undefined
+        const isHeld = held && this.way.language.call(this.way, { to: undefined, path: 'has', ...held })
+        if (isHeld) return isHeld
         const known = one.compares ? compared(one.compares, parts) : this.way.isOf(left, right)
-        if (known !== undefined)
-          return this.way.language.hasZeros && parts.some(isMissed) ? decided(known) : plain(known)
+        const hasZeros = this.way.language.hasZeros || this.way.incomplete
+        if (known !== undefined) return hasZeros && parts.some(isMissed) ? decided(known) : plain(known)
         // `'id' in order`
         if (one.gives === 'boolean' && parts.length === 1 && left?.is === 'plain') return left
         // `token.length > 0`, `user instanceof User`
@@ -261,7 +265,9 @@ export class Expressions {
     }
     let found: Thing = unknown
     for (const [index, part] of inOrder(one).entries()) {
-      const next = one.holds ? way.evaluate(part, names) : this.#tried(part, names)
+      // `isNew && name.trim()` fails on some paths alone.
+      const isSure = one.holds && !(way.incomplete && index > 0)
+      const next = isSure ? way.evaluate(part, names) : this.#tried(part, names)
       if (!next) continue
       found = index === 0 ? next : one.holds === 'all' ? and(way, found, next) : or(way, found, next)
       const holds = way.truthOf(found)

@@ -1,8 +1,8 @@
-import type { FunctionCode, Type, TypeCode } from '../../code'
+import type { FunctionCode, Parameter, Type, TypeCode } from '../../code'
 import { classOf } from '../../frameworks/marks'
 import { hasOwnNames } from '../../program/members'
 import type { Located, Scope, Value } from '../../program/values'
-import { isEmpty, missing, Names, type Of, plain, type Thing, textIn, unknown } from './things'
+import { type Given, isEmpty, missing, Names, type Of, plain, type Thing, textIn, unknown } from './things'
 import type { Way } from './way'
 
 /** Caches what the members of each value are. */
@@ -23,6 +23,19 @@ const catchesAll = /^(?:Throwable|(?:Base)?Exception|Error|RuntimeException)$/
 /** What packages build all errors on that are answers: `Forbidden`, `NotFound`. */
 const catchesAnswers = /^(?:HTTP|API)Exception$/i
 const shortName = (path: string) => path.split(/[.\\]/).at(-1)!
+
+const takes = {
+  string: /^(?:string|CharSequence|object|[A-Z])$/i,
+  number: /^(?:int|integer|long|short|byte|float|double|decimal|number|object|[A-Z])$/i,
+  boolean: /^(?:bool|boolean|object|[A-Z])$/i,
+}
+
+/** `error(String message)` isn't meant by `error(500)`. */
+function mayTake({ type }: Parameter, given: Thing): boolean {
+  const kind = given.is === 'plain' ? typeof given.value : undefined
+  if (type?.is !== 'named' || (kind !== 'string' && kind !== 'number' && kind !== 'boolean')) return true
+  return takes[kind].test(type.name)
+}
 
 /** `Abilities::EDIT` */
 export const isConstant = /^[A-Z][A-Z\d_]+$/
@@ -207,13 +220,24 @@ export class Members {
     return undefined
   }
 
-  /** In Java and C#, a method may have namesakes that take more or fewer arguments. */
-  overload({ code, names }: Of<'function'>, self: Thing | undefined, count: number): FunctionCode {
-    if (code.parameters.length === count || !hasOwnNames(names.scope.module)) return code
+  /** In Java and C#, a method may have namesakes that take other arguments. */
+  overload({ code, names }: Of<'function'>, self: Thing | undefined, args: Given): FunctionCode {
+    if (!hasOwnNames(names.scope.module)) return code
     const type = self && this.typeOf(self)
     const all = type ? this.lineage(type).flatMap((one) => one.code.methods) : []
     if (!all.includes(code)) return code
-    return all.find(({ name, parameters }) => name === code.name && parameters.length === count) ?? code
+    const namesakes = all.filter(
+      ({ name, parameters }) => name === code.name && parameters.length === args.length,
+    )
+    if (namesakes.length < 2) return namesakes[0] ?? code
+    const fitting = namesakes.filter(({ parameters }) =>
+      parameters.every((one, at) => mayTake(one, args[at]!)),
+    )
+    // `error(problem.getMessage())`: what a package gives is of no class of the program.
+    const { module } = names.scope
+    const isOwn = ({ type }: Parameter, at: number) =>
+      args[at] === unknown && type && this.way.tracer.meanings.of({ type, module }).is === 'defined'
+    return fitting.find(({ parameters }) => !parameters.some(isOwn)) ?? fitting[0] ?? code
   }
 
   /** The class that defines one of these methods, if an object is of it. */

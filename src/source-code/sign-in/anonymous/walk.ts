@@ -114,7 +114,7 @@ export class Walk extends Way {
       return (returns && this.language.ofType?.(this, unknown, returns, to.names.scope)) ?? unknown
     }
     if (to.is === 'function' && givesWhetherSignedIn(to.code)) return this.look('user', to.code.name)
-    if (to.is === 'function') return this.#enter(to, args, self)
+    if (to.is === 'function') return this.language.gives?.(this, to.code) ?? this.#enter(to, args, self)
     const value = to.is === 'started' ? to.value : undefined
     const method = callable[this.module.language]
     if (method && value?.is === 'type') return this.make(to, args)
@@ -129,9 +129,11 @@ export class Walk extends Way {
 
   #enter(to: Of<'function'>, args: Given, self?: Thing): Thing {
     if (this.#running.length > deepest) return unknown
-    const code = this.#members.overload(to, to.self ?? self, args.length)
+    // The one that answers was chosen by its address, and not by its arguments.
+    const isCalled = this.#running.length > 0
+    const code = isCalled ? this.#members.overload(to, to.self ?? self, args) : to.code
     // What stands behind a method of an interface is mostly not known.
-    if (code.body.length === 0 && code.returns && !isNothing(code.returns)) {
+    if (code.body.length === 0 && code.returns && (this.incomplete || !isNothing(code.returns))) {
       const isShown = args.some((one) => this.isRequest(one))
       const only = isShown ? this.language.implemented?.(this, to.self ?? self, code.name) : undefined
       return only ? this.call(only, args) : callForeign(this, undefined, args, self, code.name)
@@ -210,6 +212,10 @@ export class Walk extends Way {
     for (const { name, value, fixed } of type.code.fields)
       if (!fixed) made.members.set(name, value ? this.evaluate(value, names) : plain(undefined))
     if (maker) this.#enter({ is: 'function', code: maker, names, self: made }, args)
+    // `@AllArgsConstructor`, or a record
+    const own = type.code.fields.filter(({ fixed }) => !fixed)
+    if (!maker && args.length === own.length)
+      for (const [at, { name }] of own.entries()) made.members.set(name, args[at]!)
   }
 
   /** `super(…)`, `super.list(…)` */
@@ -400,7 +406,13 @@ export class Walk extends Way {
   }
 
   #declared({ value, type }: Extract<Statement, { is: 'let' }>, names: Names): Thing {
-    if (value) return this.evaluate(value, names)
+    if (value) {
+      const found = this.evaluate(value, names)
+      // `int doors = car.getDoors()`, where that is null
+      if (this.module.language === 'java' && type?.is === 'named' && /^[a-z]+$/.test(type.name))
+        this.needs(found)
+      return found
+    }
     const none = plain(undefined)
     return (type && this.language.ofType?.(this, none, type, names.scope)) ?? none
   }

@@ -96,6 +96,8 @@ export interface Language {
   inherited?(way: Way, type: Located<'type'>, name: string, args: Given, self?: Thing): Thing | undefined
   /** Whether it is an error to ask this for a member: `principal.getName()`, where there is none. */
   fails?(one: Thing): boolean
+  /** What a method of the program gives whose name says enough: `Result.error(…)` */
+  gives?(way: Way, code: FunctionCode): Thing | undefined
   /** What a method gives where there is nothing to call it on: `find(token).orElseThrow()`. */
   lacking?(way: Way, name: string, args: Given): Thing | undefined
   /** Whether something that the framework hands over is of this class. */
