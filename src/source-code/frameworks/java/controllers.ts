@@ -174,7 +174,7 @@ export function readMethod(
     const isGood = own.startsWith('2')
     const body = response.value
     const isNothing = body?.is === 'constant' && body.value === null
-    if (!body || own === '204' || (isNothing && !(isGood && said))) contract.reply(known)
+    if (!body || own === '204' || isVoid || (isNothing && !(isGood && said))) contract.reply(known)
     else contract.reply({ ...known, ...(isGood ? holds(body) : holding(tracer, undefined, body)) })
     isAnswered = true
   }

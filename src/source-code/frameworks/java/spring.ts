@@ -1,4 +1,4 @@
-import { type FunctionCode, type Mark, named, type TypeCode } from '../../code'
+import { type Expression, type FunctionCode, type Mark, named, type TypeCode } from '../../code'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { isVague } from '../../program/vague'
 import {
@@ -66,8 +66,18 @@ const mappings: Record<string, string | undefined> = {
 }
 
 const contractWords: ContractWords = {
-  verb: (method, path) => [saying(`${method[0]}${method.slice(1).toLowerCase()}Mapping`, path)],
-  place: { path: 'PathVariable', query: 'RequestParam', header: 'RequestHeader', cookie: 'CookieValue' },
+  verb(method, path, form) {
+    const mark = saying(`${method[0]}${method.slice(1).toLowerCase()}Mapping`, path)
+    const consumes: Expression | undefined = form === undefined ? undefined : { is: 'text', value: form }
+    return [consumes ? { ...mark, args: [...mark.args, { name: 'consumes', value: consumes }] } : mark]
+  },
+  place: {
+    path: 'PathVariable',
+    query: 'RequestParam',
+    form: 'RequestParam',
+    header: 'RequestHeader',
+    cookie: 'CookieValue',
+  },
   body: 'RequestBody',
 }
 
