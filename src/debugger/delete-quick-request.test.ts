@@ -16,6 +16,8 @@ const isThere = (id: string) => findScratchRequest(requests(), id) !== undefined
 test('a quick request that was deleted comes back in its turn, among the edits of its document', async () => {
   useDocumentStore.setState({ documents: [{ ...document, value: 'a' }], activeId: 'd' })
   const { id } = requests().add('d', 'http')
+  requests().updateRequest(id, { body: 'typed', url: '/pets' })
+  const before = findScratchRequest(requests(), id)
   tabActions('d').openScratch(id)
   deleteQuickRequest('d', id)
   expect([isThere(id), tabsOf('d').getState().tabs.length]).toEqual([false, 1])
@@ -34,6 +36,8 @@ test('a quick request that was deleted comes back in its turn, among the edits o
     ['a', false],
     ['ab', false],
   ])
+  for (const _ of 'ab') goBack('d', 'undo')
+  expect(findScratchRequest(requests(), id)).toEqual(before)
   await documentRecords.written()
 })
 

@@ -208,6 +208,47 @@ test('of several examples, ways to sign in and receivers, the chosen one is show
   await screen.findByText('since')
 })
 
+test('what is unfolded, opened beside the text or written as Markdown is about the operation as it stands', async () => {
+  room.mockReturnValue(500)
+  const address = {
+    type: 'object',
+    properties: { street: { type: 'string', maxLength: 80, pattern: '^.+$' } },
+  }
+  const withAddress = edited(({ paths }) => {
+    const properties = { nickname: { type: 'string' }, address }
+    Object.assign(paths['/pets'].get.responses, { 200: json({ type: 'object', properties }) })
+  })
+  const { rerender } = render(page(withAddress))
+  const toggle = await screen.findByText('Show child parameters')
+  expect(screen.queryByText('street')).toBeNull()
+  fireEvent.click(toggle)
+  screen.getByText('street')
+  fireEvent.click(screen.getByText('Hide child parameters'))
+  expect(screen.queryByText('street')).toBeNull()
+
+  const markdown = () => screen.queryByLabelText<HTMLTextAreaElement>('Operation Markdown')?.value
+  fireEvent.click(within(screen.getByRole('region', { name: 'List pets' })).getByText('View as Markdown'))
+  await waitFor(() => expect(markdown()).toContain('List pets'))
+  fireEvent.click(within(screen.getByRole('dialog', { name: 'Markdown' })).getByText('Copy for LLM'))
+  await waitFor(() => expect(copied).toHaveBeenLastCalledWith(markdown()))
+  // Another text has to be asked for anew.
+  rerender(
+    page(
+      edited(({ paths }) => {
+        paths['/pets'].get.summary = 'All pets'
+      }),
+    ),
+  )
+  await screen.findAllByText('All pets')
+  await waitFor(() => expect(markdown()).toBeUndefined())
+
+  fireEvent.click(screen.getByText('Code'))
+  const codes = () => screen.queryByRole('dialog', { name: 'Code examples' })
+  await waitFor(() => expect(codes()!.textContent).toContain('https://one.test/pets'))
+  fireEvent.click(within(codes()!).getAllByRole('button', { name: /Close/ })[0]!)
+  expect(codes()).toBeNull()
+})
+
 const record = (id: string) => ({
   id,
   name: id,

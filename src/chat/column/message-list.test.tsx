@@ -8,6 +8,7 @@ import type { DataField } from '../../scenario/model/cards/data-form-card'
 import { createConversation } from '../conversation/conversation'
 import type { ChatCard } from '../model/cards'
 import type { ChatMessage } from '../model/chat-session'
+import { onContinue, onRegenerate } from '../model/own-requests'
 import { type Chat, ChatContext } from './chat-context'
 import { groupMessages } from './message-groups'
 import { MessageList } from './message-list'
@@ -33,6 +34,8 @@ async function show(...messages: ChatMessage[]) {
     act: vi.fn(),
     deleteMessage: vi.fn(),
     ask: vi.fn(),
+    pause: vi.fn(),
+    sendPrepared: vi.fn(),
   }
   const chat = { ...conversation, ...actions } as unknown as Chat
   await act(async () => {
@@ -157,4 +160,20 @@ test('a button behind a text does what stands on it, and a long message opens', 
   expect(doMessageAction).toHaveBeenCalledExactlyOnceWith('does: Run it anyway')
   await userEvent.click(screen.getByRole('button', { name: 'Show more' }))
   expect(screen.queryByRole('button', { name: 'Show more' })).toBeNull()
+})
+
+test('the line below a conversation pushes it on in the way that it has stopped', async () => {
+  const { store, ask, pause, sendPrepared } = await show(message('user', 'Add pets'))
+  const press = (name: string) => userEvent.click(screen.getByRole('button', { name }))
+  const said = { status: () => 'On it' }
+  act(() => store.setState({ ...said, running: [{ kind: 'request', since: 1, stop() {} }] }))
+  await press('Pause')
+  expect(pause).toHaveBeenCalledOnce()
+  act(() => store.setState({ running: [], plan: [{ method: 'post', path: '/pets' }] }))
+  await press('Continue')
+  expect(ask).toHaveBeenLastCalledWith(onContinue)
+  act(() => store.setState({ error: 'No such path.', patchErrors: new Map([['card', 'No such path.']]) }))
+  await press('Regenerate')
+  expect(sendPrepared).toHaveBeenCalledWith(onRegenerate)
+  expect(ask).toHaveBeenCalledOnce()
 })

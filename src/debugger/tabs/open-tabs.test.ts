@@ -35,14 +35,18 @@ test.each([
     ['overview', 'get', '>put?'],
   ],
   [
-    'the tab that takes the place of a closed one is active, or else the last',
+    'the tab that takes the place of a closed one is active',
     [
       ...['get', 'put', 'post'].map(doubleClick),
       (open: edit.OpenTabs) => edit.selectTab(open, idOf('put')),
       (open: edit.OpenTabs) => edit.closeTab(open, idOf('put')),
-      (open: edit.OpenTabs) => edit.closeTab(open, idOf('post')),
     ],
-    ['overview', '>get'],
+    ['overview', 'get', '>post'],
+  ],
+  [
+    'where none does, it is the last',
+    [...['get', 'put', 'post'].map(doubleClick), (open: edit.OpenTabs) => edit.closeTab(open, idOf('post'))],
+    ['overview', 'get', '>put'],
   ],
   [
     'the last request leaves no other tool open',

@@ -2,6 +2,7 @@ import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { collectExpandableIds, findTreeNode } from '../../base/tree'
 import { isOwnWindow } from '../../platform/is-desktop'
+import { tellFailure } from '../../platform/tell-failure'
 import { AppLogo } from '../../ui-kit/app-logo'
 import { Button } from '../../ui-kit/button'
 import { copyText } from '../../ui-kit/copy-text'
@@ -156,7 +157,7 @@ function ProjectFileTree({ items, isOpen }: ProjectFileTreeProps) {
               {
                 label: t('quality.revealInFolder'),
                 icon: <Folder />,
-                onClick: () => void window.qualityApi?.revealFile(node.id).catch(() => {}),
+                onClick: () => void tellFailure(window.qualityApi!.revealFile(node.id)),
               },
             ]
           : []),

@@ -4,6 +4,7 @@ import { MemoryRouter } from 'react-router'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { WorkspaceChoice } from '../../bridge/services/quality'
 import { i18nReady } from '../../platform/texts-ready'
+import { appToaster } from '../../ui-kit/app-toaster'
 import type { ColorJob } from '../code/color-lines.worker'
 import type { ReviewFinding } from '../model/findings'
 import { lostBeginning, type ReviewWorkspace } from '../model/records'
@@ -20,7 +21,7 @@ import { beginAnew, openChanges, openFile, useReviewView } from './review-view'
 import { ReviewWorkbench } from './review-workbench'
 
 const asked = vi.fn(async (_: WorkspaceChoice) => ({ success: false, error: 'Not now.' }))
-const revealFile = vi.fn(async () => ({}))
+const revealFile = vi.fn(async (_: string): Promise<object> => ({ success: true }))
 Object.assign(window, {
   qualityApi: { reviewWorkspace: asked, onScanProgress: () => () => {}, revealFile },
   cloudHostingApi: {},
@@ -38,6 +39,7 @@ vi.stubGlobal(
     }
   },
 )
+vi.stubGlobal('CSS', { escape: String })
 Element.prototype.scrollIntoView = () => {}
 Element.prototype.scrollTo = () => {}
 for (const height of ['clientHeight', 'offsetHeight'] as const) {
@@ -206,7 +208,9 @@ test('the code follows a review until its user reads elsewhere, and an earlier r
 
 test('a file of the project opens, and is shown in its folder, by its own menu', async () => {
   const { snapshot, workspace } = projectOf(files)
-  useReviewProject.setState({ snapshot, workspace, loading: false })
+  const readme = { ...snapshot.files[0]!, path: 'README.md' }
+  const whole = { ...snapshot, files: [...snapshot.files, readme] }
+  useReviewProject.setState({ snapshot: whole, workspace, loading: false })
   render(
     <MemoryRouter>
       <ProjectSidebar foot={null} />
@@ -214,9 +218,22 @@ test('a file of the project opens, and is shown in its folder, by its own menu',
   )
   await press('b.ts')
   expect(selected()).toBe('b.ts')
+  expect(screen.queryByText('README.md')).toBeNull()
+  await press('All files')
+  await press('README.md')
+  expect(selected()).toBe('README.md')
+  await press('Changed')
+  expect(screen.queryByText('README.md')).toBeNull()
+  await press('b.ts')
   fireEvent.contextMenu(await screen.findByText('cart.ts'))
   await press('Reveal in folder')
   expect(revealFile).toHaveBeenCalledWith('src/cart.ts')
+  // Such as one that a change has deleted.
+  revealFile.mockResolvedValueOnce({ success: false, error: 'There is no such file.' })
+  const notices = vi.spyOn(appToaster, 'create')
+  fireEvent.contextMenu(await screen.findByText('cart.ts'))
+  await press('Reveal in folder')
+  await waitFor(() => expect(notices.mock.lastCall?.[0].title).toBe('There is no such file.'))
   const copied = vi.fn(async (_: string) => {})
   vi.stubGlobal('navigator', { ...navigator, clipboard: { writeText: copied } })
   fireEvent.contextMenu(await screen.findByText('cart.ts'))
@@ -319,4 +336,68 @@ test('changes that could not be read are asked for again, and a lost beginning i
   await press('Open a project')
   await press('Choose project')
   expect(choose.mock.calls).toEqual([[], []])
+})
+
+test('a large change is read part by part, and as many files as somebody asks for', async () => {
+  const many = Array.from({ length: 90 }, (_, at) => changed(`${at < 45 ? 'web' : 'host'}/f${at}.ts`, 5))
+  render(<ReviewWorkbench {...projectOf(many)} />)
+  const rows = () => within(screen.getByRole('table')).getAllByRole('row').length - 1
+  expect(rows()).toBe(40)
+  await press('Show 40 more files (50 remaining)')
+  expect(rows()).toBe(80)
+  const parts = within(screen.getByRole('region', { name: 'Modules' }))
+  const part = () => parts.getByTitle('web')
+  fireEvent.click(part())
+  expect(rows()).toBe(40)
+  await press('Show 40 more files (5 remaining)')
+  expect(rows()).toBe(45)
+  await press('Clear filter')
+  fireEvent.click(part())
+  fireEvent.click(part())
+  expect(part().ariaPressed).toBe('false')
+  expect(rows()).toBe(40)
+})
+
+test('a name shows what it means to whoever rests on it, until the pointer or the keys leave', async () => {
+  const use = { name: 'new', line: 30, endLine: 30, column: 'line 30 is '.length }
+  const binding = { local: 'new', imported: 'sum', specifier: './lib' }
+  const snapshot = {
+    ...snapshotOf(
+      { ...Object.fromEntries(files.map(({ path, after }) => [path, after!])), 'lib.ts': lines(20) },
+      {
+        'a.ts': entry({ imports: ['./lib'], bindings: [binding], references: [use] }),
+        'lib.ts': entry({ symbols: [{ name: 'sum', line: 9, endLine: 10 }] }),
+      },
+    ),
+    root: '/shop',
+  }
+  render(<ReviewWorkbench snapshot={snapshot} workspace={workspaceOf(snapshot, files)} />)
+  act(() => openChanges('a.ts'))
+  const name = within(await code('a.ts')).getByLabelText('new · lib.ts:L9')
+  const card = () => screen.queryByRole('dialog', { name: 'new · lib.ts:L9' })
+  fireEvent.pointerEnter(name)
+  expect(card()).toBeNull()
+  await waitFor(() => expect(card()).not.toBeNull())
+  fireEvent.pointerLeave(name)
+  fireEvent.pointerEnter(card()!)
+  await new Promise((resolve) => setTimeout(resolve, 300))
+  expect(card()).not.toBeNull()
+  fireEvent.pointerLeave(card()!)
+  await waitFor(() => expect(card()).toBeNull())
+  for (const isShown of [true, false]) {
+    fireEvent.keyDown(name, { key: 'Enter' })
+    await waitFor(() => expect(card() !== null).toBe(isShown))
+  }
+})
+
+test('a review begins, is followed and ends by the same button', async () => {
+  const answer = vi.fn(() => new Promise(() => {}))
+  Object.assign(window, { aiModelApi: { read: answer } })
+  render(<ReviewWorkbench {...projectOf(files)} />)
+  useReviewView.setState({ isFollowing: false })
+  await press(/^(AI review changes|Continue AI review)$/)
+  expect(useReviewView.getState().isFollowing).toBe(true)
+  expect(useLiveReview.getState().running).toBe(true)
+  await press('Stop review')
+  expect(useLiveReview.getState().stopping).toBe(true)
 })

@@ -39,6 +39,13 @@ export function ReportView({ report, region }: ReportViewProps) {
   const { summary, steps, variables } = report
   const [filter, setFilter] = useState<keyof typeof shown>('all')
   const [open, setOpen] = useState(() => steps.find(hasFailed))
+  // Another report is read from its own beginning.
+  const [shownReport, setShownReport] = useState(report)
+  if (shownReport !== report) {
+    setShownReport(report)
+    setFilter('all')
+    setOpen(steps.find(hasFailed))
+  }
   const toggle = useCallback((step: Step) => setOpen((old) => (old === step ? undefined : step)), [])
   const listed = useMemo(
     () =>

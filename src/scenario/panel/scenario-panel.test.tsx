@@ -43,7 +43,10 @@ const report: ScenarioReport = {
 
 test('a report begins with its first failure, and each figure lists what it counts', async () => {
   const user = userEvent.setup()
-  render(<ScenarioPanel payload={{ kind: 'report', report }} onClose={() => {}} />)
+  const panel = (shown: ScenarioReport) => (
+    <ScenarioPanel payload={{ kind: 'report', report: shown }} onClose={() => {}} />
+  )
+  const { rerender } = render(panel(report))
   const steps = () =>
     screen
       .getAllByRole('listitem')
@@ -57,10 +60,19 @@ test('a report begins with its first failure, and each figure lists what it coun
   expect(steps()).toEqual(['/failed', '/error'])
   await user.click(screen.getByRole('button', { name: /error/ }))
   expect(screen.getByText('No answer came.')).toBeDefined()
+  await user.click(screen.getByRole('button', { name: /error/ }))
+  expect(screen.queryByText('No answer came.')).toBeNull()
   await user.click(screen.getByRole('button', { name: '1Refused' }))
   expect(steps()).toEqual(['/refused'])
   await user.click(screen.getByRole('button', { name: '4Steps' }))
   expect(steps()).toHaveLength(4)
+
+  // Another report begins like the first.
+  await user.click(screen.getByRole('button', { name: '1Refused' }))
+  const [passed, failed] = report.steps
+  rerender(panel({ ...report, steps: [passed!, { ...failed!, response: { status: 500, body: 'worse' } }] }))
+  await screen.findByText('worse')
+  expect(steps()).toEqual(['/passed', '/failed'])
 })
 
 test('a plan shows its data and where each value comes from, but no secret', async () => {

@@ -40,7 +40,7 @@ export default function ScenarioPanel({ payload, onClose }: ScenarioPanelProps) 
         <IconButton icon={<X />} label={t('scenario.closePreview')} onClick={onClose} />
       </header>
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: whoever has no pointer scrolls with the keys */}
-      <div ref={setRegion} tabIndex={0}>
+      <div key={payload.kind} ref={setRegion} tabIndex={0}>
         {payload.kind === 'data' && <PlanData {...payload} />}
         {payload.kind === 'variables' && <PlanVariables plan={payload.plan} />}
         {payload.kind === 'assertions' && <PlanAssertions plan={payload.plan} />}

@@ -1,4 +1,4 @@
-import { useId, useState } from 'react'
+import { useEffect, useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../../ui-kit/button'
 import { Download } from '../../ui-kit/icons'
@@ -33,11 +33,20 @@ function OpenDialog({ report, proposed, close }: OpenDialogProps) {
   const isOther = language === 'other'
   const wanted = isOther ? languageNamed(typed) : language
 
+  /** Whoever has closed it may have opened it for another report. */
+  const isOpen = useRef(true)
+  useEffect(() => {
+    isOpen.current = true
+    return () => {
+      isOpen.current = false
+    }
+  }, [])
+
   async function save() {
     setSaving('under way')
     try {
-      await downloadReport(report, wanted ?? 'en-US')
-      close()
+      await downloadReport(report, wanted ?? 'en-US', () => isOpen.current)
+      if (isOpen.current) close()
     } catch {
       setSaving('failed')
     }

@@ -11,10 +11,17 @@ import { ReportExportDialog } from './report-export-dialog'
 import { resolveReportLanguage, useReportExportStore } from './report-export-store'
 import { reportFileName } from './report-file'
 
-const { downloadText } = vi.hoisted(() => ({ downloadText: vi.fn() }))
+const { downloadText, writing } = vi.hoisted(() => ({
+  downloadText: vi.fn(),
+  /** How long it takes to write a report. */
+  writing: { done: Promise.resolve() },
+}))
 vi.mock('../../platform/files/download', () => ({ downloadText }))
 vi.mock('./write-report', () => ({
-  writeReport: async ({ report, language }: ReportJob) => buildScenarioReportHtml(report, language),
+  async writeReport({ report, language }: ReportJob) {
+    await writing.done
+    return buildScenarioReportHtml(report, language)
+  },
 }))
 
 afterEach(cleanup)
@@ -94,4 +101,22 @@ test('what is no report is not saved, and the dialog says so', async () => {
   expect(downloadText).not.toHaveBeenCalled()
   await userEvent.click(screen.getByRole('button', { name: 'Cancel' }))
   expect(useReportExportStore.getState().report).toBeNull()
+})
+
+test('a report that was given up is not saved, and closes no other', async () => {
+  downloadText.mockClear()
+  let finish = () => {}
+  writing.done = new Promise((resolve) => (finish = resolve))
+  render(<ReportExportDialog />)
+  const { openExport } = useReportExportStore.getState()
+  act(() => openExport(report))
+  await userEvent.click(screen.getByRole('button', { name: 'Export HTML' }))
+  await userEvent.click(screen.getByRole('button', { name: 'Cancel' }))
+  act(() => openExport({ ...report, name: 'Another' }))
+  await act(async () => finish())
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  expect(useReportExportStore.getState().report?.name).toBe('Another')
+  expect(downloadText).not.toHaveBeenCalled()
+  await userEvent.click(screen.getByRole('button', { name: 'Export HTML' }))
+  await vi.waitFor(() => expect(downloadText.mock.lastCall?.[0]).toBe('Another-report.html'))
 })

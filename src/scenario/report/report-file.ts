@@ -20,8 +20,12 @@ async function saidReport(report: ScenarioReport, language: ReportLanguage): Pro
   return reportInWords(report, (text) => said(shownReason(text, t), language))
 }
 
-/** Saves it without a question. */
-export async function downloadReport(report: ScenarioReport, language: ReportLanguage): Promise<void> {
+/** Saves it without a question, unless nobody wants it any more by then. */
+export async function downloadReport(
+  report: ScenarioReport,
+  language: ReportLanguage,
+  isWanted = () => true,
+): Promise<void> {
   const page = await writeReport({ report: await saidReport(report, language), language })
-  downloadText(reportFileName(report), page, 'text/html')
+  if (isWanted()) downloadText(reportFileName(report), page, 'text/html')
 }

@@ -2,7 +2,7 @@ import type { Expression, Field, FunctionCode, TypeCode } from '../code'
 import type { Contract } from '../program/contract'
 import type { Meaning } from '../program/meanings'
 import { type Call, type Knowledge, methodsOf, type Native, type Tracing } from '../program/natives'
-import { once } from '../program/once'
+import { Noted, once } from '../program/once'
 import { type Located, type Module, oneOf, outside, type Typed, unknown, type Value } from '../program/values'
 import { each } from '../types/basics'
 import { isReference } from '../types/csharp-references'
@@ -16,6 +16,8 @@ interface Rule {
   isNeeded: boolean
   /** It isn't null. */
   isSome?: boolean
+  /** It isn't 0, but may be null. */
+  isOver?: boolean
   within: readonly Rule[]
 }
 
@@ -46,12 +48,16 @@ function pathIn({ body, parameters }: FunctionCode): string[] | undefined {
 }
 
 const ruleFor: Native = (call) => {
-  const { tracer, self, args, scope } = call
+  const { tracer, self, args, scope, module, line } = call
   const to = oneOf(args[0])
   const path = to.is === 'function' ? pathIn(to.code) : undefined
   const validator = self ? oneOf(self) : scope?.object
   const made: Rule = { path: path ?? [], isNeeded: false, within: [] }
   if (validator && path) noted(tracer, validator).push(made)
+  if (self && path) {
+    const [, name = ''] = /(\w+)\.RuleFor\(/.exec(tracer.program.excerpt(module.path, line, line)) ?? []
+    outer.in(tracer)?.push([name, made])
+  }
   return outside(rule, { data: made })
 }
 
@@ -66,9 +72,10 @@ const over =
   (least: number): Native =>
   (call) => {
     const from = oneOf(call.args[0])
-    return from.is === 'constant' && typeof from.value === 'number' && from.value >= least
-      ? needing(call)
-      : call.self
+    const own = ruleIn(call)
+    if (own && from.is === 'constant' && typeof from.value === 'number' && from.value >= least)
+      own.isOver = true
+    return call.self
   }
 
 const allowsNull = /\bnull\b|NullOr|HasValue|\?\./
@@ -77,7 +84,8 @@ const allowsNull = /\bnull\b|NullOr|HasValue|\?\./
 const must: Native = (call) => {
   const own = ruleIn(call)
   const test = oneOf(call.args[0])
-  if (!own || test.is !== 'function') return call.self
+  // `Must((car, name) => …)` compares it with others.
+  if (!own || test.is !== 'function' || test.code.parameters.length > 1) return call.self
   const { code, scope } = test
   const source = call.tracer.program.excerpt(scope.module.path, code.line, code.lastLine)
   if (!allowsNull.test(source)) own.isSome = true
@@ -87,12 +95,20 @@ const must: Native = (call) => {
 /** `.NotEmpty().When(car => car.IsSold)` says it for some requests alone. */
 const sometimes: Native = (call) => {
   const own = ruleIn(call)
-  if (own) Object.assign(own, { isNeeded: false, isSome: false, within: [] })
+  if (own) Object.assign(own, { isNeeded: false, isSome: false, isOver: false, within: [] })
   return call.self
 }
 
 const withValidator: Native = (call) => {
   const own = ruleIn(call)
+  const given = oneOf(call.args[0])
+  // `SetValidator(new NotNullValidator())`
+  const [, known = ''] =
+    given.is === 'outside' ? (/^(NotNull|NotEmpty|GreaterThan)Validator\b/.exec(given.path) ?? []) : []
+  if (known)
+    return known === 'GreaterThan' && given.is === 'outside'
+      ? over(0)({ ...call, args: [...(given.args ?? [])] })
+      : needing(call)
   if (own && call.args[0]) own.within = [...own.within, ...rulesBy(call.tracer, oneOf(call.args[0]))]
   return call.self
 }
@@ -160,26 +176,44 @@ export function noteSent({ contract, meanings }: Tracing, typed: Typed | undefin
 
 type Defined = Meaning & { is: 'defined' }
 
+function applyRules(tracer: Tracing, rules: readonly Rule[], to: Defined, depth = 0): void {
+  for (const { path, isNeeded, isSome, isOver, within } of rules) {
+    let owner: Defined | undefined = to
+    for (const [at, name] of path.entries()) {
+      const [holder, field]: [Defined, Field] | [] = (owner && fieldOf(tracer, owner, name)) ?? []
+      if (!holder || !field) return
+      const type = field.type?.is === 'nullable' ? field.type.of : field.type
+      const typed: Typed | undefined = type && { type, module: holder.module, bound: holder.bound }
+      // `order.Owner.Name` fails without an owner.
+      const isAsked =
+        isNeeded ||
+        at < path.length - 1 ||
+        (isOver && field.type?.is !== 'nullable') ||
+        (isSome && typed && isReference(tracer, typed))
+      if (isAsked) needField(tracer, holder, field)
+      const held = typed && tracer.meanings.of(typed)
+      owner = held?.is === 'defined' ? held : undefined
+    }
+    if (owner && depth < 5) applyRules(tracer, within, owner, depth + 1)
+  }
+}
+
+/** A field, also of a type that this one builds on, and the type that has it. */
+function fieldOf(tracer: Tracing, owner: Defined, name: string, depth = 0): [Defined, Field] | undefined {
+  const own = owner.code.fields.find((one) => one.name === name)
+  if (own) return [owner, own]
+  for (const base of depth < 10 ? tracer.meanings.bases(owner) : []) {
+    const above = tracer.meanings.of(base)
+    const found = above.is === 'defined' ? fieldOf(tracer, above, name, depth + 1) : undefined
+    if (found) return found
+  }
+  return undefined
+}
+
 /** Notes the fields that the rules for a type ask for, and those of what it holds. */
 export function noteChecked(tracer: Tracing, meaning: Defined): void {
-  const apply = (rules: readonly Rule[], to: Defined, depth = 0): void => {
-    for (const { path, isNeeded, isSome, within } of rules) {
-      let owner: Defined | undefined = to
-      for (const [at, name] of path.entries()) {
-        const field: Field | undefined = owner?.code.fields.find((one) => one.name === name)
-        if (!owner || !field) return
-        const type = field.type?.is === 'nullable' ? field.type.of : field.type
-        const typed: Typed | undefined = type && { type, module: owner.module, bound: owner.bound }
-        // `order.Owner.Name` fails without an owner.
-        const isAsked = isNeeded || at < path.length - 1 || (isSome && typed && isReference(tracer, typed))
-        if (isAsked) needField(tracer, owner, field)
-        const held = typed && tracer.meanings.of(typed)
-        owner = held?.is === 'defined' ? held : undefined
-      }
-      if (owner && depth < 5) apply(within, owner, depth + 1)
-    }
-  }
-  for (const one of validators(tracer).get(meaning.code) ?? []) apply(rulesIn(tracer, one), meaning)
+  for (const one of validators(tracer).get(meaning.code) ?? [])
+    applyRules(tracer, rulesIn(tracer, one), meaning)
   for (const command of handed.get(tracer.contract) ?? [])
     for (const one of validators(tracer).get(command) ?? [])
       for (const {
@@ -189,8 +223,41 @@ export function noteChecked(tracer: Tracing, meaning: Defined): void {
         const field = command.fields.find(({ name }) => name === first)
         const held = field?.type && tracer.meanings.of({ type: field.type, module: one.module })
         if (held?.is === 'defined' && held.code === meaning.code && path.length > 0)
-          apply([{ ...rest, path }], meaning)
+          applyRules(tracer, [{ ...rest, path }], meaning)
       }
+}
+
+/** Rules that code adds to validators from outside, by what it calls these. */
+type Outer = [string, Rule][]
+const outer = new Noted<Outer>()
+const heldBy = once((): Map<TypeCode, Outer> => new Map())
+
+function outerIn(tracer: Tracing, { code, module }: Defined): Outer {
+  const known = heldBy(tracer).get(code)
+  if (known) return known
+  const found: Outer = []
+  heldBy(tracer).set(code, found)
+  if (!tracer.program.excerpt(module.path, code.line, code.lastLine).includes('.RuleFor(')) return found
+  outer.set(tracer, found)
+  tracer.call({ is: 'type', code, module, statics: new Map() }, [], module)
+  outer.set(tracer, undefined)
+  return found
+}
+
+/**
+ * A controller may have a validator of its own: `CarsController() { SharedValidator.RuleFor(car => car.Name).NotEmpty(); }`.
+ * One called `PostValidator` is for that method alone.
+ */
+export function noteOwnChecks(tracer: Tracing, self: Value | undefined, body: Defined, path: string): void {
+  const owner = self?.is === 'instance' ? tracer.meanings.of(self.typed) : undefined
+  if (owner?.is !== 'defined') return
+  const { method } = tracer.contract
+  for (const [name, rule] of outerIn(tracer, owner)) {
+    const [only] = /^(?:Post|Put|Patch)(?=[A-Z])/.exec(name) ?? []
+    // What the address says is not asked for again.
+    const isSaid = path.toLowerCase().includes(`{${rule.path[0]?.toLowerCase()}}`)
+    if (!isSaid && (!only || only.toUpperCase() === method)) applyRules(tracer, [rule], body)
+  }
 }
 
 function needField({ contract: { needed } }: Tracing, { code: { fields } }: Defined, { name }: Field): void {

@@ -66,6 +66,7 @@ export class Contracts {
     )
     if (known?.isSame) return known.contracts
     const contracts = this.#follow(found, form)
+    for (const one of contracts) this.#complete(one, form.path)
     if (known) known.isSame = told(contracts) === told(known.contracts)
     else if (contracts.every(({ hangsOnAddress }) => hangsOnAddress !== undefined)) {
       const isSame = contracts.every(({ hangsOnAddress }) => !hangsOnAddress)
@@ -135,9 +136,15 @@ export class Contracts {
       contract.gaps.add('response-schema-unknown')
       this.late = { first: this.late?.first ?? route, count: (this.late?.count ?? 0) + 1 }
     }
-    judge(contract)
-    noteNeeded(tracer, contract)
     return contract
+  }
+
+  /** Finds out who may call it, and what nobody can leave out, once it is sure that there is such an operation. */
+  #complete(contract: Contract, path: string): void {
+    this.tracer.contract = contract
+    contract.findGuards?.()
+    judge(contract)
+    noteNeeded(this.tracer, contract, path)
   }
 }
 

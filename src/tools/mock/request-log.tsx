@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 import { cutOff } from '../../base/clipped'
 import type { MockRequestRecord, RunningMock } from '../../bridge/services/mock'
 import { timeText } from '../../locales/written'
+import { tellFailure } from '../../platform/tell-failure'
 import { RequestMark } from '../../request/request-mark'
 import { Button } from '../../ui-kit/button'
 import { EmptyState } from '../../ui-kit/empty-state'
@@ -22,7 +23,7 @@ export function RequestLog({ mock: { id, url } }: { mock: RunningMock }) {
   )
   const [requests, reload] = useHostState(ask, noRequests)
   const clear = async () => {
-    await window.mockApi!.requests(id, { clear: true }).catch(() => {})
+    await tellFailure(window.mockApi!.requests(id, { clear: true }))
     await reload()
   }
   return (

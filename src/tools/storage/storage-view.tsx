@@ -7,6 +7,7 @@ import type { StorageInfo } from '../../bridge/services/workspace'
 import { useDocumentLocation } from '../../documents/use-document-location'
 import { said } from '../../locales/said'
 import { isDesktop } from '../../platform/is-desktop'
+import { tellFailure } from '../../platform/tell-failure'
 import { EmptyState } from '../../ui-kit/empty-state'
 import { IconButton } from '../../ui-kit/icon-button'
 import { Database, FolderOpen, SquareTerminal } from '../../ui-kit/icons'
@@ -53,7 +54,7 @@ function OnDisk() {
                 <IconButton
                   icon={<FolderOpen />}
                   label={t('storage.openDataFolder')}
-                  onClick={() => void window.workspaceApi!.revealFile().catch(() => {})}
+                  onClick={() => void tellFailure(window.workspaceApi!.revealFile())}
                 />
               )
             }

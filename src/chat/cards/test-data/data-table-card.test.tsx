@@ -44,6 +44,14 @@ test('a table is its user’s: cell by cell, from a file that can be read, or fr
     ['Bob', 'Rome'],
     ['Cem', 'Oslo'],
   ])
+  // What can't be kept stays where it can be mended.
+  const city = () => screen.getByLabelText<HTMLInputElement>('city row 2')
+  const endless = 'Rome'.repeat(10_000)
+  fireEvent.change(city(), { target: { value: endless } })
+  expect([city().value, city().ariaInvalid, table.rows[1]![1]]).toEqual([endless, 'true', 'Rome'])
+  screen.getByRole('alert')
+  fireEvent.change(city(), { target: { value: 'Rome' } })
+  expect(screen.queryByRole('alert')).toBeNull()
   const copied = vi.fn(async (_: string) => {})
   vi.stubGlobal('navigator', { ...navigator, clipboard: { writeText: copied } })
   fireEvent.click(screen.getByText('Copy CSV'))
@@ -59,8 +67,12 @@ test('a table is its user’s: cell by cell, from a file that can be read, or fr
   await waitFor(() => expect(table.rows).toEqual([['Dua', 'Bern']]))
 
   fireEvent.click(screen.getByText('Pull from database'))
-  fireEvent.change(await screen.findByLabelText('Database connection'), { target: { value: 'bank' } })
   const statement = () => screen.getByLabelText<HTMLTextAreaElement>('Read-only SELECT statement')
+  const first = statement().value
+  fireEvent.change(statement(), { target: { value: 'SELECT name FROM goods' } })
+  // That was meant for the other one.
+  fireEvent.change(screen.getByLabelText('Database connection'), { target: { value: 'bank' } })
+  expect(statement().value).toBe(first)
   fireEvent.change(statement(), { target: { value: 'SELECT name FROM clients' } })
   query.mockRejectedValueOnce(new Error('Nobody answers.'))
   fireEvent.click(screen.getByText('Run SELECT'))

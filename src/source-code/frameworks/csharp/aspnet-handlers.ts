@@ -1,9 +1,11 @@
 import { type JsonObject, recordOf } from '../../../base/record'
 import { type FunctionCode, type Parameter, returnedIn, type Type, type TypeCode } from '../../code'
+import { noteOwnChecks } from '../../libraries/csharp-validation'
 import { givesNothing } from '../../program/calls'
 import { type Contract, formType, type Reply } from '../../program/contract'
+import type { Meaning } from '../../program/meanings'
 import type { Call, Native, Tracing } from '../../program/natives'
-import { Noted } from '../../program/once'
+import { Noted, once } from '../../program/once'
 import { isVague } from '../../program/vague'
 import {
   allOf,
@@ -26,6 +28,7 @@ import { replyToErrors } from '../replies'
 import type { Reading, Route } from '../routes'
 import { statusOf } from '../status'
 import { isStrict, noteAsked, sets } from './aspnet-asked'
+import { hasWritten } from './aspnet-responses'
 import { noteHandler } from './aspnet-sign-in'
 
 /** Something of the program makes answers of errors. */
@@ -162,10 +165,24 @@ export const madeResults: Record<string, Native> = {
 /** Pages get what a form holds, and what has `[ApiController]` a body whatever the method is. */
 type Sent = 'form' | 'body'
 
-type Place = 'path' | 'query' | 'header' | 'cookie' | 'body' | 'form' | 'fields' | 'nothing'
+type Place = 'path' | 'query' | 'header' | 'cookie' | 'body' | 'form' | 'fields' | 'parts' | 'nothing'
 
 const provided =
   /^(?:HttpContext|HttpRequest|HttpResponse|ClaimsPrincipal|CancellationToken|LinkGenerator|ILogger|IMediator|ISender|IMapper|\w*DbContext|I[A-Z]\w*(?:Service|Repository|Store|Manager|Factory|Client|Validator|Handler|Provider))$/
+
+/** `services.AddSingleton<CarCache>()`: the program hands these in itself. */
+const services = once(({ program }: Tracing): ReadonlySet<string> => {
+  const adds = /\.(?:Try)?Add(?:Singleton|Scoped|Transient|HttpClient)<([\w.]+)(?:,\s*([\w.]+))?>/g
+  return new Set(
+    program.paths.flatMap((path) =>
+      path.endsWith('.cs')
+        ? [...program.excerpt(path, 1, Number.POSITIVE_INFINITY).matchAll(adds)].flatMap(([, ...names]) =>
+            names.flatMap((one) => one?.split('.').at(-1) ?? []),
+          )
+        : [],
+    ),
+  )
+})
 
 function placeOf(
   parameter: Parameter,
@@ -179,8 +196,9 @@ function placeOf(
     /^From(?:Route|Query|Header|Form|Body|Services|KeyedServices)$|^(?:AsParameters|BindNever)$/.test(name),
   )
   const name = plainTextOf(marks.named(mark, 'Name'))
-  const isComplex =
-    typeof schema.$ref === 'string' && !recordOf(schemasOf(reading.tracer).resolved(schema)).enum
+  const whole = recordOf(schemasOf(reading.tracer).resolved(schema))
+  const isPlain = whole.enum !== undefined || /^(?:string|integer|number|boolean)$/.test(`${whole.type}`)
+  const isComplex = typeof schema.$ref === 'string' && !isPlain
   switch (mark?.name) {
     case 'FromRoute':
       return { place: 'path', name }
@@ -193,7 +211,7 @@ function placeOf(
     case 'FromBody':
       return { place: 'body' }
     case 'AsParameters':
-      return { place: 'fields' }
+      return { place: 'parts' }
     case undefined:
       break
     default:
@@ -201,7 +219,7 @@ function placeOf(
   }
   const type = parameter.type?.is === 'named' ? parameter.type.name : ''
   if (new RegExp(`\\{\\**${parameter.name}\\b`, 'i').test(reading.route.path)) return { place: 'path' }
-  if (provided.test(type)) return { place: 'nothing' }
+  if (provided.test(type) || services(reading.tracer).has(type)) return { place: 'nothing' }
   if (JSON.stringify(schema).includes('"format":"binary"')) return { place: 'form' }
   if (!isComplex && schema.type !== 'array' && schema.type !== 'object')
     return { place: Object.keys(schema).length > 0 ? 'query' : 'nothing' }
@@ -227,6 +245,22 @@ const isDatabase = ({ bases, fields, methods }: TypeCode) =>
 
 const nameInPath = (path: string, name: string): string =>
   new RegExp(`\\{\\**(${name})\\b`, 'i').exec(path)?.[1] ?? name
+
+type Defined = Meaning & { is: 'defined' }
+
+/** The fields of a type and of those that it builds on, as parameters. */
+function* partsOf(tracer: Tracing, owner: Defined, depth = 0): Generator<[Parameter, Defined]> {
+  for (const { name, type, marks, optional, fixed, computed } of owner.code.fields) {
+    const part = { name: csharpName(name), marks, ...(type && { type }), ...(optional && { optional }) }
+    if (!fixed && !computed) yield [part, owner]
+  }
+  for (const base of depth < 5 ? tracer.meanings.bases(owner) : []) {
+    const above = tracer.meanings.of(base)
+    if (above.is === 'defined' && above.code.sort === 'class') yield* partsOf(tracer, above, depth + 1)
+  }
+}
+
+const emptyCode: FunctionCode = { name: '', parameters: [], body: [], marks: [], line: 0, lastLine: 0 }
 
 function argumentFor(
   reading: Reading,
@@ -286,6 +320,16 @@ function argumentFor(
         note(
           contract.bodyAs(hasParts ? 'multipart/form-data' : 'application/x-www-form-urlencoded').get(name),
         )
+      }
+      return instance
+    }
+    // `[AsParameters] Search search`: each part is a parameter.
+    case 'parts': {
+      const meaning = typed && tracer.meanings.of(typed)
+      if (meaning?.is !== 'defined') return instance
+      for (const [part, { module, bound }] of partsOf(tracer, meaning)) {
+        const own = { is: 'function', code: emptyCode, scope: module.scope, bound } as const
+        argumentFor(reading, new Marks(tracer, module), part, own, sent)
       }
       return instance
     }
@@ -370,6 +414,8 @@ export function readHandler(reading: Reading, handler: Located<'function'>, sent
   contract.isFollowed = true
   const { body } = contract
   if (body.typed) noteAsked(tracer, body.typed, sent === 'body')
+  const read = body.typed && tracer.meanings.of(body.typed)
+  if (read?.is === 'defined') noteOwnChecks(tracer, handler.self, read, reading.path)
   noteHandler(reading, handler)
   noteAnswers(reading, handler, value, said, sent !== undefined && !writesNull(tracer))
   noteDocumented(contract, schemasOf(tracer), unsaid)
@@ -439,6 +485,7 @@ function noteAnswers(
   // `() => Resume()` gives back what that does, unless it writes an answer itself.
   const isSilent = rest.length > 0 && rest.every(isNull) && !writesItself({ tracer, contract }, code, module)
   const isNothing = inner ? givesNothing(inner) : isSilent
+  if (hasWritten(contract) && (isNothing || !inner || isResult)) return
   if (isNothing) add('200', {})
   else if (typed) {
     const { type } = typed

@@ -2,7 +2,6 @@ import { type Contract, formType } from '../../program/contract'
 import { type Knowledge, methodsOf, type Native, type Property } from '../../program/natives'
 import { type Input, oneOf, outside, plainTextOf, unknown, type Value } from '../../program/values'
 import { binary, each } from '../../types/basics'
-import { statusOf } from '../status'
 
 // What handlers of ASP.NET that take the whole request read of it: `context.Request.Form["name"]`.
 
@@ -66,12 +65,6 @@ export const wholeRequests: { calls: NonNullable<Knowledge['calls']>; members: R
       ReadFromJsonAsync: (call) =>
         typed({ ...call, args: [input(call.tracer.contract.bodyAs('application/json'))] }),
     }),
-    // `HttpContext.Response.StatusCode = 403;` on some way: what is given back on the others has the usual one.
-    'HttpResponse.StatusCode=': ({ tracer, args }) => {
-      const status = statusOf(args[0])
-      if (status && status >= '400') tracer.contract.replies.push({ status })
-      return undefined
-    },
     StreamReader: ({ args }) => (oneOf(args[0]).is === 'input' ? args[0] : undefined),
     ...methodsOf<Native>(['input'], {
       ...each('ReadToEnd ReadToEndAsync ToString FirstOrDefault', (({ self }) => self) as Native),

@@ -30,6 +30,7 @@ import { pages, pagesOf } from './aspnet-pages'
 import { pathBase, usePathBase } from './aspnet-path-base'
 import { besidePage, readLonePages, readPage } from './aspnet-razor'
 import { wholeRequests } from './aspnet-requests'
+import { responses } from './aspnet-responses'
 import { readServiceBase, serviceBases, serviceMembers } from './aspnet-service-bases'
 import { settings } from './aspnet-settings'
 import { lookAtMiddleware, noteSignIn, signingIn, userMembers } from './aspnet-sign-in'
@@ -283,6 +284,7 @@ export const aspnet: Framework = {
     ...pages,
     ...settings.calls,
     ...wholeRequests.calls,
+    ...responses,
     ...signingIn,
     ...antiforgery,
     ...conventions,

@@ -27,6 +27,7 @@ import { noteAsked } from './aspnet-asked'
 import { promised } from './aspnet-handlers'
 import { verbs } from './aspnet-marks'
 import { pathBase, usePathBase } from './aspnet-path-base'
+import { hasWritten, responses } from './aspnet-responses'
 import { noteHandler, noteSignIn, signingIn } from './aspnet-sign-in'
 
 const style = braces()
@@ -176,7 +177,7 @@ function readEndpoint(
   const value = tracer.call(handler, [arg], module)
   contract.isFollowed = handler.is === 'function'
   if (handler.is === 'function') noteHandler(reading, handler)
-  const isAnswered = contract.replies.some(({ status }) => status.startsWith('2'))
+  const isAnswered = hasWritten(contract) || contract.replies.some(({ status }) => status.startsWith('2'))
   if (isAnswered) return
   const all = promised(response?.type)
   for (const { status, type } of all)
@@ -418,6 +419,7 @@ export const fastendpoints: Framework = {
     Route: part('path'),
     Query: part('query'),
     ...signingIn,
+    ...responses,
     'any.UsePathBase': usePathBase,
     'any.MapFastEndpoints': configure,
     // `app.UseFastEndpoints(c => c.Endpoints.RoutePrefix = "api")`

@@ -8,6 +8,7 @@ import { onceFor } from '../../sign-in/anonymous-requests'
 import { signsInThere, wraps } from '../../sign-in/names'
 import { sourceOf } from '../handler-code'
 import type { Reading } from '../routes'
+import { firstAlike } from './alike'
 import { goLanguage } from './anonymous'
 import { anyPath, goRequest, keptFor } from './anonymous-request'
 import { inTurn } from './own-chains'
@@ -43,8 +44,9 @@ const around = (one: Value): Value[] =>
 /** People have no account yet. */
 const comesBefore = /\/(?:register|registration)\/?$/i
 
-export function whoMayCall(reading: Reading, before: readonly Value[], handler: Value | undefined): Guard {
+export function whoMayCall(reading: Reading, guards: readonly Value[], handler: Value | undefined): Guard {
   const { tracer, contract, path } = reading
+  const before = guards.map((one) => firstAlike(tracer, one))
   // huma's middleware is followed before any of its handlers.
   if (!handler)
     return judgeMiddleware(tracer, goLanguage, waysThrough(tracer, chainOf(reading, before, false)))
@@ -132,9 +134,13 @@ function waysTo(
   return ways
 }
 
-/** Many look at the address only to count or to log requests. */
-const hangsOnRoute = (ways: Outcomes, follow: (path: string) => Outcomes): boolean =>
-  ways.some(({ way }) => way.isOfRoute) && !areAlike(ways, follow(anyPath))
+/** Many look at the address only to count or to log requests, and let all of them pass. */
+function hangsOnRoute(ways: Outcomes, follow: (path: string) => Outcomes): boolean {
+  if (!ways.some(({ way }) => way.isOfRoute)) return false
+  const all = follow(anyPath)
+  const isOpen = !all.isCut && [...ways, ...all].every(({ how }) => how === 'passed')
+  return !isOpen && !areAlike(ways, all)
+}
 
 /** Whether the same execution paths were tried, with the same outcomes. */
 const areAlike = (some: Outcomes, others: Outcomes): boolean =>
@@ -167,6 +173,10 @@ function isUnread(reading: Reading, one: Value): boolean {
 /** Whether middleware lets an anonymous request pass; what it answers others says nothing of the route. */
 export const passes = (reading: Reading, one: Located<'function'>, adapter?: Value): boolean =>
   alone(reading, one, adapter).passes
+
+/** Whether it treats some addresses in another way. */
+export const hangsOnAddress = (reading: Reading, one: Located<'function'>): boolean =>
+  alone(reading, one).isOfRoute
 
 /**
  * What middleware does on its own; it is blind if it doesn't look at who sends a request.
@@ -205,5 +215,6 @@ function alone(reading: Reading, one: Located<'function'>, adapter?: Value) {
   }
   const found = onceFor(tracer, `middleware of Go: ${contract.method}`, one, () => find(true))
   if (isHere || !found.isOfRoute) return found
-  return onceFor(tracer, `middleware of Go: ${contract.method} ${path}`, one, () => find(false))
+  const here = onceFor(tracer, `middleware of Go: ${contract.method} ${path}`, one, () => find(false))
+  return { ...here, isOfRoute: true }
 }

@@ -26,6 +26,8 @@ interface Promised {
   /** Where each parameter comes from, by the name that the code has for it. */
   places: ReadonlyMap<string, Place>
   hasBody: boolean
+  /** The type of a body whose fields are parameters: a form. */
+  form: string | undefined
   /** The sign-in that it requires. */
   scheme: string | undefined
   /** What all addresses of the document begin with. */
@@ -37,7 +39,7 @@ interface Promised {
 
 /** How a framework writes what the document says. */
 export interface ContractWords {
-  verb(method: string, path: string): Mark[]
+  verb(method: string, path: string, form?: string): Mark[]
   place: Record<string, string>
   body?: string
   /** What the framework hands over besides. */
@@ -52,6 +54,16 @@ const named = /\binputSpec\b[^"<>]{0,200}?["'>]([^"'<>\n]*\.(?:ya?ml|json))["'<]
 
 /** `inputSpec = specFile`, `<inputSpec>${spec.file}</inputSpec>`: another line says which that is. */
 const byName = /\binputSpec\b(?:\.set\(|[\s=>"(])*\$?\{?([A-Za-z][\w.-]*)/g
+
+/** `generatorName = "java"` makes a client for somebody else's API. */
+const makesClient =
+  /\bgeneratorName\b[^"'<>\n]*["'>]\s*(?:java|kotlin|python|go|csharp|(?:typescript|javascript)[\w-]*)\s*["'<]/
+
+const withoutClients = (build: string): string =>
+  build
+    .split(/(?=^\s*(?:tasks?\b|<execution>))/m)
+    .filter((part) => !makesClient.test(part))
+    .join('')
 
 function* namesIn(build: string): Generator<string> {
   for (const [, said = ''] of build.matchAll(named)) yield said
@@ -99,7 +111,7 @@ function* documentsOf(tracer: Tracing): Generator<[file: string, document: JsonO
   const known = new Set<string>()
   for (const [build, text] of program.settings) {
     if (!/(?:^|\/)(?:pom\.xml|build\.gradle(?:\.kts)?)$/.test(build)) continue
-    for (const said of namesIn(text)) {
+    for (const said of namesIn(withoutClients(text))) {
       const own = said.replace(/^\$(?:\{[^}]*\}|\w+)\/?|^\//, '')
       const path = [...foldersAbove(build)]
         .flatMap((folder) => foldersIn(text).flatMap((one) => joined(folder, one + own) ?? []))
@@ -110,6 +122,33 @@ function* documentsOf(tracer: Tracing): Generator<[file: string, document: JsonO
     }
   }
 }
+
+/** The fields of a form, of which code gets each as a parameter. */
+function formOf(tracer: Tracing, file: string, operation: JsonObject): { form?: string; fields: Place[] } {
+  const body = resolved(tracer, { file, value: recordOf(operation.requestBody) })
+  const content = recordOf(body.value.content)
+  const form = Object.keys(content).find((one) =>
+    /^(?:application\/x-www-form-urlencoded|multipart\/)/.test(one),
+  )
+  if (form === undefined || Object.keys(content).length > 1) return { fields: [] }
+  const fieldsOf = (schema: unknown, home: string, isWhole: boolean): Place[] => {
+    const { file, value } = resolved(tracer, { file: home, value: recordOf(schema) })
+    const [all, some] = [value.allOf, value.oneOf ?? value.anyOf].map(listOf)
+    return [
+      ...Object.keys(recordOf(value.properties)).map((name) => ({
+        from: 'form',
+        name,
+        isOptional: !isWhole || !listOf(value.required).includes(name),
+      })),
+      ...all!.flatMap((one) => fieldsOf(one, file, isWhole)),
+      ...some!.flatMap((one) => fieldsOf(one, file, false)),
+    ]
+  }
+  return { form, fields: fieldsOf(recordOf(content[form]).schema, body.file, true) }
+}
+
+/** Whoever fetches a token has none yet, even if the document asks for one everywhere. */
+const givesTokens = /\/oauth2?\/(?:v\d+\/)?tokens?$/
 
 function* promisedIn(
   tracer: Tracing,
@@ -136,11 +175,14 @@ function* promisedIn(
           ]
         }),
       )
+      const { form, fields } = formOf(tracer, home, operation)
+      for (const one of fields) places.set(plain(one.name), one)
       const hasBody =
-        operation.requestBody !== undefined || [...places.values()].some(({ from }) => from === 'body')
+        (operation.requestBody !== undefined && fields.length === 0) ||
+        [...places.values()].some(({ from }) => from === 'body')
       const security = operation.security ?? document.security
       const schemes = listOf(security).map((one) => Object.keys(recordOf(one))[0])
-      const scheme = schemes.includes(undefined) ? undefined : schemes[0]
+      const scheme = schemes.includes(undefined) || givesTokens.test(path) ? undefined : schemes[0]
       const id = operation.operationId ?? `${path}${method}`
       const first = path.split('/')[1] ?? ''
       const owner = typeName(String((operation.tags as unknown[] | undefined)?.[0] ?? first))
@@ -150,6 +192,7 @@ function* promisedIn(
         places,
         base,
         hasBody,
+        form: fields.length > 0 ? form : undefined,
         types,
         scheme,
         space,
@@ -247,14 +290,14 @@ export function withContract(
         ? { ...parameter, marks: [...parameter.marks, { name, args, line: code.line }] }
         : parameter
     })
-    const { method, path, scheme, operation } = promised
+    const { method, path, form, scheme, operation } = promised
     const asked = scheme
       ? [{ ...saying('SecurityRequirement'), args: [{ name: 'name', value: text(scheme) }] }]
       : []
     return {
       ...code,
       parameters,
-      marks: [...code.marks, ...notePromise(verb(method, path), operation), ...asked],
+      marks: [...code.marks, ...notePromise(verb(method, path, form), operation), ...asked],
     }
   })
   return base === undefined ? undefined : { type: { ...type, methods }, base }

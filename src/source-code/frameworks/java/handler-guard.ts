@@ -1,4 +1,4 @@
-import type { Field, FunctionCode, Parameter } from '../../code'
+import type { Field, FunctionCode, Mark, Parameter } from '../../code'
 import type { Contract, Guard } from '../../program/contract'
 import { fieldsIn, type Meaning } from '../../program/meanings'
 import { type Located, type Module, oneOf, plainTextOf, type Typed } from '../../program/values'
@@ -34,14 +34,24 @@ const isOfUser =
   /^(?:Principal|Authentication|\w*AuthenticationToken|Jwt|UserDetails|SecurityContext|SecurityIdentity|JsonWebToken)$/
 const marksUser = /^(?:AuthenticationPrincipal|Auth|CurrentUser|LoginUser)$/
 
-/** `@RequestHeader("Authorization") String token`: without it, Spring refuses the request, unless it may be missing. */
-function credentialFor(way: Way, { name, type, marks }: Parameter): Thing | undefined {
-  const mark = marks.find((one) => /^(?:Request)?Header(?:Param)?$|^Cookie(?:Value|Param)$/.test(one.name))
-  if (!mark) return undefined
-  const place = mark.name.startsWith('Cookie') ? 'cookie' : 'header'
+const placeIn = ({ name }: Mark): 'header' | 'cookie' | 'query' =>
+  /^(?:Request|Rest)?Header(?:Param)?$/.test(name)
+    ? 'header'
+    : /^(?:Rest)?Cookie(?:Value|Param)?$/.test(name)
+      ? 'cookie'
+      : 'query'
+
+function nameSaid(way: Way, mark: Mark, module: Module): string | undefined {
   const said = mark.args.find((one) => !one.name || /^(?:value|name)$/.test(one.name))
-  const text = said && plainTextOf(way.tracer.evaluate(said.value, way.module.scope))
-  const meant = text ?? name
+  return said && plainTextOf(way.tracer.evaluate(said.value, module.scope))
+}
+
+/** `@RequestHeader("Authorization") String token`: without it, Spring refuses the request, unless it may be missing. */
+function credentialFor(way: Way, { name, type, marks }: Parameter, module: Module): Thing | undefined {
+  const mark = marks.find((one) => placeIn(one) !== 'query')
+  if (!mark) return undefined
+  const place = placeIn(mark)
+  const meant = nameSaid(way, mark, module) ?? name
   if (!(place === 'cookie' ? isKept : isKeyHeader).test(meant)) return something
   const found = way.look(place, meant)
   const mayMiss =
@@ -52,6 +62,9 @@ function credentialFor(way: Way, { name, type, marks }: Parameter): Thing | unde
   way.miss()
   throw new Thrown(noToken)
 }
+
+const binds =
+  /^(?:(?:Query|Header|Form|Cookie|Request|Rest)(?:Param|Value|Part|Header)?|Rest(?:Query|Form|Cookie)|CookieValue|RequestParam|Param|Part)$/
 
 interface Sent {
   module: Module
@@ -64,14 +77,14 @@ function sentAs(way: Way, { name, type, marks }: Parameter, { module, body }: Se
   const typed = type && { type, module }
   const meaning = typed && way.tracer.meanings.of(typed)
   if (meaning?.is === 'defined') return beanOf(way, meaning, type === body?.type)
-  const said = marks
-    .flatMap(({ args }) => args)
-    .find((one) => one.value.is === 'text' && (!one.name || /^(?:value|name)$/.test(one.name)))
-  const called = said?.value.is === 'text' ? said.value.value : name
-  if (type?.is !== 'named') return way.read('query', called)
+  // `@ApiParam("Which one?") @QueryParam("id") String id`
+  const mark = marks.find((one) => binds.test(one.name))
+  const called = (mark && nameSaid(way, mark, module)) ?? name
+  const place = mark ? placeIn(mark) : 'query'
+  if (type?.is !== 'named') return way.read(place, called)
   if (/^(?:\w*Map|JSONObject|JsonObject|JsonNode|ObjectNode)$/.test(type.name)) return mapOf(way)
   if (/Request$|Response$|Model$/.test(type.name)) return undefined
-  const read = way.read('query', called)
+  const read = way.read(place, called)
   return isNeverNull.test(type.name) ? read : orNothing(read)
 }
 
@@ -161,7 +174,7 @@ function argumentsFor(
     const before = handler.code.parameters[index - 1]
     if (before && takesErrors.test(typeName(parameter))) return errorsIn(way, before, handler.scope.module)
     if (way.incomplete) return sentAs(way, parameter, { module: handler.scope.module, body }) ?? given[index]!
-    return credentialFor(way, parameter) ?? given[index]!
+    return credentialFor(way, parameter, handler.scope.module) ?? given[index]!
   })
 }
 

@@ -102,7 +102,13 @@ const clientMade = /\b(?:build|proxy|create|newResource)\([^;()]*?\b(\w+)\.class
 
 const contractWords: ContractWords = {
   verb: (method, path) => [saying(method), saying('Path', path)],
-  place: { path: 'PathParam', query: 'QueryParam', header: 'HeaderParam', cookie: 'CookieParam' },
+  place: {
+    path: 'PathParam',
+    query: 'QueryParam',
+    form: 'FormParam',
+    header: 'HeaderParam',
+    cookie: 'CookieParam',
+  },
   rest: 'Context',
 }
 

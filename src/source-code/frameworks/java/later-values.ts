@@ -54,7 +54,7 @@ export const laterValues: Knowledge['calls'] = {
     inJava(({ args }) => args[0]),
   ),
   ...each(
-    'any.doOnEach any.doOnNext any.doOnSuccess any.doOnError any.doOnSubscribe any.doOnTerminate any.doFinally any.subscribeOn any.publishOn any.contextWrite any.onErrorMap any.checkpoint any.retry any.retryWhen any.cache any.delayUntil any.timeout',
+    'any.doOnEach any.doOnNext any.doOnSuccess any.doOnError any.doOnSubscribe any.doOnTerminate any.doFinally any.subscribeOn any.publishOn any.contextWrite any.onErrorMap any.checkpoint any.retry any.retryWhen any.cache any.delayUntil any.timeout any.filterWhen any.distinctUntilChanged any.log',
     same,
   ),
   ...each(

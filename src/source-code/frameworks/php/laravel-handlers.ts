@@ -428,6 +428,7 @@ export const handlerCalls: Record<string, Native> = {
       tracer.contract.bodyAs('multipart/form-data').get(plainTextOf(args[0]) ?? 'file').schema = binary
       return shaped(binary)
     },
+    getContent: ({ tracer }) => ({ is: 'input', input: tracer.contract.bodyAs('application/json') }),
     // `$request->owner()`, which the program's own request can do
     '*': ({ tracer, self, args, data, module }) => {
       const type = requestType(self, tracer)

@@ -371,12 +371,14 @@ const connected =
     const keyFor = (type: Located<'type'> | undefined) => `${snake(type?.code.name ?? '')}_id`
     const [, second, third, fourth] = args.map(plainTextOf)
     const keys = isOfAnyKind ? [`${second}_id`, keyFor(of)] : [third ?? keyFor(owner), fourth ?? keyFor(of)]
-    const members = keys.map((name) => [name, shaped(integer)] as const)
-    const kind = [`${second}_type`, shaped(string)] as const
     const names = [owner, of].map((type) => snake(type?.code.name ?? '')).toSorted()
+    const between = isOfAnyKind ? pluralOf(second ?? '') : (second ?? names.join('_'))
+    const table = tablesOf(tracer).get(between)
+    const members = keys.map((name) => [name, shaped(table?.get(name)?.schema ?? integer)] as const)
+    const kind = [`${second}_type`, shaped(string)] as const
     return asking(of ?? unknown, {
       more: new Map([['pivot', object(isOfAnyKind ? [...members, kind] : members)]]),
-      between: isOfAnyKind ? pluralOf(second ?? '') : (second ?? names.join('_')),
+      between,
     })
   }
 

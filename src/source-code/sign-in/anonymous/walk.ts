@@ -129,7 +129,9 @@ export class Walk extends Way {
 
   #enter(to: Of<'function'>, args: Given, self?: Thing): Thing {
     if (this.#running.length > deepest) return unknown
-    const code = this.#members.overload(to, to.self ?? self, args)
+    // The one that answers was chosen by its address, and not by its arguments.
+    const isCalled = this.#running.length > 0
+    const code = isCalled ? this.#members.overload(to, to.self ?? self, args) : to.code
     // What stands behind a method of an interface is mostly not known.
     if (code.body.length === 0 && code.returns && (this.incomplete || !isNothing(code.returns))) {
       const isShown = args.some((one) => this.isRequest(one))

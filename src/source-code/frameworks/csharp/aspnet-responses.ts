@@ -1,0 +1,62 @@
+import type { Contract } from '../../program/contract'
+import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
+import { shaped, unknown } from '../../program/values'
+import { binary, each, string } from '../../types/basics'
+import { statusOf } from '../status'
+
+// Handlers may write their answer themselves: `context.Response.StatusCode = 201; await context.Response.WriteAsJsonAsync(car);`
+
+/** The status that code has set last. */
+const statuses = new WeakMap<Contract, string>()
+const written = new WeakSet<Contract>()
+
+/** Whether code has written an answer itself that is no error. */
+export const hasWritten = (contract: Contract): boolean => written.has(contract)
+
+/** Lines between a status and what is written with it. */
+const nearest = 8
+
+/** The status that was set just before, in the same lines. */
+function statusBefore({ program, contract }: Tracing, { module: { path }, line }: Call): string | undefined {
+  const above = program.excerpt(path, Math.max(1, line - nearest), line - 1)
+  const isSet = /\bStatusCode\s*=(?!=)(?![\s\S]*(?:\breturn\b|\bbreak;|\bStatusCode\s*=(?!=)))/.test(above)
+  return isSet ? statuses.get(contract) : undefined
+}
+
+/** On some way: what is given back on the others has the usual status. */
+const setStatus: Native = ({ tracer: { contract }, args }) => {
+  const status = statusOf(args[0])
+  if (!status) return undefined
+  statuses.set(contract, status)
+  if (status >= '400') contract.replies.push({ status })
+  return undefined
+}
+
+const write =
+  (usual?: { mediaType: string; isFile?: true }): Native =>
+  (call) => {
+    const { contract } = call.tracer
+    const status = statusBefore(call.tracer, call) ?? '200'
+    if (status >= '400') return unknown
+    written.add(contract)
+    const value = usual ? shaped(usual.isFile ? binary : string) : (call.args[0] ?? unknown)
+    contract.reply({ status, value, mediaType: usual?.mediaType ?? 'application/json' })
+    return unknown
+  }
+
+export const responses: Record<string, Native> = {
+  'HttpResponse.StatusCode=': setStatus,
+  ...methodsOf<Native>(['HttpResponse'], {
+    WriteAsJsonAsync: write(),
+    WriteAsync: write({ mediaType: 'text/plain' }),
+    ...each(
+      'SendFileAsync Body.WriteAsync Body.CopyToAsync',
+      write({ mediaType: 'application/octet-stream', isFile: true }),
+    ),
+    Redirect: ({ tracer: { contract } }) => {
+      written.add(contract)
+      contract.reply({ status: '302' })
+      return unknown
+    },
+  }),
+}
