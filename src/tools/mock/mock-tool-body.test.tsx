@@ -197,6 +197,15 @@ test('a mock that a conversation asked for starts once, and is tested with its o
   expect(useVariablesStore.getState().activeServerId).toBe('mock:shop')
 })
 
+test('what a conversation has started is told for as long as it runs', async () => {
+  autoStart = true
+  render(page())
+  const notice = /^Mock server started from the AI chat/
+  await screen.findByText(notice)
+  await press('Stop')
+  await waitFor(() => expect(screen.queryByText(notice)).toBeNull())
+})
+
 test('of several mocks each button means its own, and requests stay with the server that was chosen', async () => {
   render(page())
   await screen.findByText(/^Simulate/)
