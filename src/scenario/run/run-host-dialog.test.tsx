@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { act, render, screen, waitFor } from '@testing-library/react'
+import { act, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { expect, test, vi } from 'vitest'
 import { useDocumentStore } from '../../documents/use-document-store'
@@ -35,6 +35,9 @@ test('each run goes where its user says for that one, and none where nobody has 
   await user.click(screen.getByRole('button', { name: /Choose a server/ }))
   await user.click(await screen.findByRole('menuitemradio', { name: /Production/ }))
   await screen.findByText(/^This is production/)
+  // The password would stand in every report.
+  fireEvent.change(await address(), { target: { value: 'https://ann:abc@b.test' } })
+  expect(run().disabled).toBe(true)
   await user.clear(await address())
   await user.type(await address(), ' https://b.test/v1/ ')
   expect(screen.queryByText(/^This is production/)).toBeNull()

@@ -1049,8 +1049,12 @@ const isBareInteger = (schema: JsonObject): boolean =>
 const isHollowList = ({ type, items }: JsonObject): boolean =>
   type === 'array' && isEmpty(items ?? {}) && !isAnything(recordOf(items))
 
-const withoutDoubles = (schemas: readonly JsonObject[]): readonly JsonObject[] =>
-  schemas.length < 2 ? schemas : [...new Map(schemas.map((one) => [canonicalJson(one), one])).values()]
+function withoutDoubles(schemas: readonly JsonObject[]): readonly JsonObject[] {
+  const by = (text: (one: JsonObject) => string | undefined, all: readonly JsonObject[]) =>
+    all.length < 2 ? all : [...new Map(all.map((one) => [text(one), one])).values()]
+  // Most of them are the same to the letter, which is found out much sooner.
+  return by(canonicalJson, by(JSON.stringify, [...new Set(schemas)]))
+}
 
 /** The same for what can't be null: a parameter that is only left out, a field that a request has to bring. */
 export function withoutNull(schema: JsonObject): JsonObject {
