@@ -77,6 +77,18 @@ test('in a browser tab an old token is renewed once', async () => {
   expect(heard).toEqual(['korrindal:credits-changed'])
 })
 
+test('the key of a provider goes to no other address than its own', async () => {
+  const fetched = vi.fn(async (..._: Parameters<typeof fetch>) => new Response('{}'))
+  vi.stubGlobal('fetch', fetched)
+  const provider = { ...createHostedProvider(), baseURL: 'https://models.example/v1', apiKey: 'key' }
+  const headers = { authorization: 'Bearer key' }
+  await createAiTransport(provider).post('https://models.example/v1/chat', { ...options, headers })
+  expect(fetched.mock.calls).toMatchObject([
+    ['https://models.example/v1/chat', { headers, redirect: 'error' }],
+  ])
+  expect(fetched.mock.lastCall![1]).not.toHaveProperty('credentials')
+})
+
 test('a token that is too long is none', async () => {
   relay('x'.repeat(513))
   const asked = createAiTransport(createHostedProvider()).post('/api/ai/x', options)

@@ -340,6 +340,15 @@ test('the model gets to know what the user did with a tool that waited', async (
   expect(requests.at(-1)).toContain('[denied] theme.set: Switch to dark mode')
 })
 
+test('what a stopped request was about to ask stands under no later answer', async () => {
+  replies.push({ toolCalls: [{ tool: 'theme.set', args: { theme: 'dark' } }] })
+  chat.send('Too bright')
+  await vi.waitFor(() => expect(asked).toHaveLength(2))
+  chat.stop()
+  await ask('What does it sell?', { message: 'Pets.' })
+  expect(state().messages.at(-1)).toMatchObject({ content: 'Pets.', cards: [] })
+})
+
 test('after an action that the user has confirmed, the model goes on with what it had planned', async () => {
   replies.push({ toolCalls: [{ tool: 'theme.set', args: { theme: 'dark' } }] })
   await ask('Dark, and then describe the API', { next: 'Describe the API' })

@@ -11,6 +11,9 @@ test.each([
   expect(addressesMeant(typed)[0]).toBe(address)
 })
 
-test.each(['', 'a b', 'ftp://x', 'https://me:key@api.example.com'])('%j is refused', (typed) => {
-  expect(() => addressesMeant(typed)).toThrow()
-})
+test.each(['', 'a b', 'ftp://x', 'https://me:key@api.example.com', 'https://key@api.example.com'])(
+  '%j is refused',
+  (typed) => {
+    expect(() => addressesMeant(typed)).toThrow()
+  },
+)

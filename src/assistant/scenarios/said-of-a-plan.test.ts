@@ -169,7 +169,9 @@ test('what a change drops is said, and comes back', async () => {
 
 test('a run knows what came with an imported request, and asks for nothing of it', async () => {
   const own = { scope: 'collection', enabled: true, secret: true, serverId: homeOfDocument('pets') } as const
-  useVariablesStore.setState({ variables: [{ ...own, id: 'p', name: 'pets.password', value: 'hunter2-x' }] })
+  const password = { ...own, id: 'p', name: 'pets.password', value: 'hunter2-x' }
+  const foreign = { ...password, id: 'o', value: 'other-x', serverId: homeOfDocument('cats') }
+  useVariablesStore.setState({ variables: [password, foreign] })
   const body = { name: 'Rex', password: '{{pets.password}}' }
   next = { name: 'Sign in', steps: [{ ref: 'POST /pets', request: { values: { body } } }] }
   chat.scenarios.planScenario('Sign in')
@@ -179,6 +181,32 @@ test('a run knows what came with an imported request, and asks for nothing of it
   await vi.waitFor(() => expect(runs).toHaveLength(1))
   expect(runs[0]!.scenario.variables).toMatchObject({ 'pets.password': 'hunter2-x' })
   expect(JSON.stringify(chat.store.getState().messages)).not.toContain('hunter2-x')
+})
+
+const whereTo = () =>
+  vi.waitFor(() => {
+    const { request } = useRunHostChooser.getState()
+    expect(request).toBeTruthy()
+    return request!
+  })
+
+test('a test goes where its user has sent it last, and nowhere once its document has changed', async () => {
+  chat.send('Run it on staging')
+  await whereTo()
+  useRunHostChooser.getState().finish('https://eu-1.pets.test')
+  await idle()
+  const [run] = cardsOf(chat.store.getState().messages, 'scenario-run')
+  chat.scenarios.onCard['scenario-run']!(run!, 'rerun')
+  const { initialUrl } = await whereTo()
+  useDocumentStore.setState(({ documents: [pets] }) => ({
+    documents: [{ ...pets!, value: value.replace('/pets/{id}', '/cats/{id}') }],
+  }))
+  useRunHostChooser.getState().finish(initialUrl)
+  await idle()
+  expect([initialUrl, runs.map(({ server }) => server)]).toEqual([
+    'https://eu-1.pets.test',
+    ['https://eu-1.pets.test'],
+  ])
 })
 
 test('of two tests each has its own values, settings, runs and reports', async () => {
@@ -213,15 +241,9 @@ test('of two tests each has its own values, settings, runs and reports', async (
   )
 
   runs = []
-  const askedWhere = () =>
-    vi.waitFor(() => {
-      const { request } = useRunHostChooser.getState()
-      expect(request).toBeTruthy()
-      return request!
-    })
   const run = cardsOf(chat.store.getState().messages, 'scenario-run')[0]!
   onCard['scenario-run']!(run, 'rerun')
-  await askedWhere()
+  await whereTo()
   useRunHostChooser.getState().finish(null)
   await idle()
   const reports = ['old', 'new'].map((cardId) => ({ ...run, type: 'scenario-report', cardId }) as never)
@@ -229,7 +251,7 @@ test('of two tests each has its own values, settings, runs and reports', async (
   onCard['scenario-report']!(reports[0]!, 'show')
   expect(chat.stage.getState().scenarioPreview).toEqual({ kind: 'report', cardId: 'old' })
   onCard['scenario-report']!(reports[0]!, 'rerun')
-  const { initialUrl } = await askedWhere()
+  const { initialUrl } = await whereTo()
   // Nothing but the run is called off with it.
   let answer = (_: object) => {}
   Object.assign(window.scenarioApi!, {

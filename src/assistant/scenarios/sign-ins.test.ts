@@ -28,8 +28,9 @@ test('a scenario signs in as the same requests do by hand', async () => {
     '/invoices': verifiers.digest('SHA-256', 'ann', 'abc'),
     '/reports': verifiers.aws4('ann', 'abc', 'us-east-1', 'execute-api'),
     '/session': verifiers.header('cookie', 'sid=ann'),
+    '/stock': verifiers.header('authorization', `Basic ${btoa('ann:abc')}`),
     '/both': (signed) => app(signed) && key(signed),
-    '/nobody': () => false,
+    '/nobody': verifiers.header('authorization', 'Bearer ann 2'),
   }
   const server = await serve((request, response) =>
     verifiers.guardedBy(guards[request.url!.replace(/\?.*/, '')]!)(request, response),
@@ -58,8 +59,13 @@ test('a scenario signs in as the same requests do by hand', async () => {
   }
   const ending = { accessToken: 'ann 1', refreshToken: 'again', expiresAt: Date.now() + 10_000 }
   signIn('/nobody', { oauth2Token: ending, parameters: { accessToken: 'ann 1' } })
-  const password = { id: 'p', name: 'password', value: 'abc', scope: 'globals', enabled: true } as const
-  useVariablesStore.setState({ variables: [password] })
+  const password = { id: 'p', name: 'password', scope: 'environment', enabled: true } as const
+  useVariablesStore.setState({
+    servers: [{ id: 'mine', name: 'Mine', url: server }],
+    activeServerId: 'mine',
+    variables: [{ ...password, value: 'abc', serverId: 'mine' }],
+  })
+  onTestFinished(() => void useVariablesStore.setState({ servers: [], activeServerId: '' }))
   signIn('/invoices', {
     type: 'digest',
     scheme: undefined,
@@ -68,6 +74,7 @@ test('a scenario signs in as the same requests do by hand', async () => {
   const parameters = { accessKey: 'ann', secretKey: 'abc' }
   signIn('/reports', { type: 'aws4', scheme: undefined, parameters })
   signIn('/session', { value: 'ann' })
+  signIn('/stock', { type: 'basic', scheme: undefined, username: 'ann', password: '{{password}}' })
   signIn('/both', { value: 'pets', keys: { key: { type: 'apikey', key: 'key', in: 'query', value: 'abc' } } })
   const refresh = async () => ({ accessToken: 'ann 2', expiresAt: Date.now() + 3_600_000 })
   window.oauth2Api = { refresh } as Partial<Services['oauth2Api']> as Services['oauth2Api']
@@ -98,11 +105,12 @@ test('a scenario signs in as the same requests do by hand', async () => {
       'GET /invoices 200',
       'GET /reports 200',
       'GET /session 200',
+      'GET /stock 200',
       'GET /both 200',
       'GET /nobody 401',
     ],
   ])
-  expect(secrets).toEqual(expect.arrayContaining(['ann 2', 'abc']))
+  expect(secrets).toEqual(expect.arrayContaining(['ann 2', 'abc', `Basic ${btoa('ann:abc')}`]))
 })
 
 /** Two requests with one sign-in, sent by hand at once, and a scenario with both. */

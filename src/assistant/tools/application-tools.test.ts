@@ -16,7 +16,12 @@ const environments = useVariablesStore
 beforeEach(() => {
   openDocument('servers: [{ url: https://shop.example }]')
   const servers = [
-    { id: 'live', name: 'Live', url: 'https://live.example' },
+    {
+      id: 'live',
+      name: 'Live',
+      url: 'https://live.example',
+      chosenFor: { shop: 'https://live.example' },
+    },
     { id: 'test', name: 'Test', url: 'https://test.example' },
   ]
   const token = { id: 'a', name: 'token', value: 's3cret', scope: 'environment', enabled: true } as const
@@ -89,6 +94,8 @@ test('environments are listed, added, changed, chosen and deleted', async () => 
   // Whatever the model calls it, the user reads which one it is.
   const renamed = await callTool('env.upsertServer', { id: 'live', name: 'Test', url: 'https://new.example' })
   expect(renamed).toMatchObject({ asked: 'Update Live → Test (https://new.example)', status: 'applied' })
+  // Its user has never sent credentials to that address.
+  expect(state().servers[0]).toMatchObject({ chosenFor: { shop: 'https://live.example' } })
   expect(await callTool('env.removeServer', { id: 'test', name: 'Old' })).toMatchObject({
     asked: 'Delete Test and its environment variables',
   })

@@ -179,6 +179,12 @@ test('a card shows what it takes away, but no secret, and what was changed since
   await expect(harness.takeBack(card.confirmId)).rejects.toThrow('changed since')
   expect(useVariablesStore.getState().variables[1]).toMatchObject({ value: 'typed' })
 
+  const proxy = await ask('app.updateSettings', { proxyUrl: 'http://new:1' })
+  await proxy.approve()
+  await settingsService.updateSettings({ proxy: { url: 'http://typed:1' } })
+  await expect(proxy.harness.takeBack(proxy.card.confirmId)).rejects.toThrow('changed since')
+  expect(settingsService.getSettings().proxy.url).toBe('http://typed:1')
+
   changeVariable('tenant', { secret: true })
   const secret = await ask('env.setVariable', { name: 'tenant', value: 'south' })
   expect(secret.card).toMatchObject({ before: '••••••' })

@@ -13,6 +13,7 @@ import { RequestExplorer } from './request-explorer'
 
 vi.spyOn(Element.prototype, 'clientHeight', 'get').mockReturnValue(900)
 vi.spyOn(HTMLElement.prototype, 'offsetHeight', 'get').mockReturnValue(900)
+vi.stubGlobal('CSS', { escape: String })
 Element.prototype.scrollIntoView = () => {}
 Element.prototype.scrollTo = () => {}
 
@@ -153,7 +154,7 @@ test('an entry of a menu opens, copies, begins or shows what its row stands for,
   )
   await menu('Hide', 'Open in terminal')
   await waitFor(() => expect(notices.mock.lastCall?.[0].title).toBe('The folder is gone.'))
-  vi.unstubAllGlobals()
+  vi.stubGlobal('workspaceApi', undefined)
 })
 
 test('an operation that is moved among its neighbours stands there in the document as well', async () => {
@@ -166,4 +167,45 @@ test('an operation that is moved among its neighbours stands there in the docume
     screen.getAllByRole('treeitem').flatMap(({ textContent }) => /List|Hide/.exec(textContent) ?? [])
   await waitFor(() => expect(names()).toEqual(['Hide', 'List', 'List']))
   expect(parsed()).toHaveProperty('paths./pets.get.tags', ['pets', 'admin'])
+})
+
+test('the open request is found in the list again, whatever was closed over it', async () => {
+  await user.click(screen.getByRole('button', { name: 'Expand all' }))
+  fireEvent.click((await row('Hide'))[0]!)
+  const { pointer } = open.mock.lastCall![0].metadata
+  cleanup()
+  const { id } = useDocumentStore.getState().documents[0]!
+  render(
+    <MemoryRouter>
+      <RequestExplorer
+        documentId={id}
+        active={{ pointer }}
+        onNewRequest={begin}
+        onOpen={open}
+        onDelete={remove}
+      />
+    </MemoryRouter>,
+  )
+  await row('Hide')
+  await user.click(screen.getByRole('button', { name: 'Collapse all' }))
+  expect(screen.queryByRole('treeitem', { name: /Hide/ })).toBeNull()
+  await user.click(screen.getByRole('button', { name: 'Locate current endpoint' }))
+  await row('Hide')
+})
+
+test('a folder keeps its name without a complaint, and a text that can’t be read has no menus', async () => {
+  await user.click(screen.getByRole('button', { name: 'Expand all' }))
+  fireEvent.contextMenu((await row('^pets'))[0]!)
+  await choose('Rename folder')
+  const field = await screen.findByLabelText<HTMLInputElement>('Folder name')
+  await user.type(field, 's')
+  await user.type(field, '{Backspace}')
+  expect(screen.queryByText(/already exists/)).toBeNull()
+  await user.type(field, '{Enter}')
+  await waitFor(() => expect(screen.queryByLabelText('Folder name')).toBeNull())
+
+  act(() => useDocumentStore.getState().update(useDocumentStore.getState().activeId!, `${value}  broken: [`))
+  await screen.findByText(/This is how it last could be read/)
+  fireEvent.contextMenu((await row('List'))[0]!)
+  expect(screen.queryByRole('menuitem')).toBeNull()
 })

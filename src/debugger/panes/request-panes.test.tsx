@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { act, fireEvent, screen, waitFor, within } from '@testing-library/react'
 import { expect, test, vi } from 'vitest'
+import { appToaster } from '../../ui-kit/app-toaster'
 import {
   answer,
   ask,
@@ -10,10 +11,15 @@ import {
   open,
   openTab,
   press,
+  saved,
   selectProto,
   type,
   user,
 } from '../workbench/test/open-operation'
+
+vi.mock('../../tools/a2a/load-agent-card', () => ({
+  loadAgentCard: async () => ({ name: 'Pet agent', skills: [], supportedInterfaces: [] }),
+}))
 
 const pane = (name: RegExp) => within(screen.getByRole('tabpanel', { name }))
 const sent = () => JSON.stringify(ask.mock.calls.findLast(([order]) => typeof order === 'object'))
@@ -126,6 +132,34 @@ test('a file goes out as it is, until another takes its place; a server that wan
   expect(screen.getByRole('tab', { selected: true, name: /Settings/ })).toBeDefined()
 })
 
+test('of two files the one that was chosen last goes out, however long the first one takes', async () => {
+  const kept = new Map<string, () => void>()
+  const keepFile = ({ name }: { name: string }) =>
+    new Promise((resolve) => kept.set(name, () => resolve({ success: true, path: `/kept/${name}` })))
+  vi.stubGlobal('shellApi', { seesFilePaths: false, keepFile })
+  const store = open('/photo', 'put')
+  await openTab(/^Body/)
+  const choosePhoto = async (name: string) => {
+    await user.upload(screen.getByLabelText('Choose file', { selector: 'input' }), new File(['x'], name))
+    await waitFor(() => expect(kept.has(name)).toBe(true))
+  }
+  const paths = () =>
+    Object.entries(store.getState().bodyFiles ?? {}).map(([type, { path }]) => `${type} ${path}`)
+  const arrive = (name: string) => act(async () => kept.get(name)!())
+  await choosePhoto('large.png')
+  await choosePhoto('small.png')
+  await arrive('small.png')
+  await arrive('large.png')
+  expect(paths()).toEqual(['image/png /kept/small.png'])
+
+  // It belongs to the format that it was chosen for.
+  await choosePhoto('late.png')
+  act(() => store.setState({ bodyType: 'application/pdf' }))
+  await arrive('late.png')
+  expect(paths()).toEqual(['image/png /kept/late.png'])
+  vi.stubGlobal('shellApi', undefined)
+})
+
 test('a stream is read as text from where its user says that it stands, or event by event', async () => {
   const store = open('/news', 'get')
   const events = ['Hel', 'lo'].map((text, at) => ({
@@ -158,4 +192,19 @@ test('an agent gets the message of a template only when its user says so', async
   await press('Replace request body')
   expect(JSON.parse(store.getState().body)).toMatchObject({ jsonrpc: '2.0', method: 'GetTask' })
   await screen.findByText(/^Template applied/)
+})
+
+test('the card of an agent goes into the document, or its user hears why not', async () => {
+  const notices = vi.spyOn(appToaster, 'create')
+  open('/ask', 'post')
+  type('Agent Card URL', 'https://agent.test/card')
+  await press('Fetch public Agent Card')
+  await screen.findByRole('heading', { name: 'Pet agent' })
+  saved.mockRejectedValueOnce(new Error('The disk is full.'))
+  await press('Save card in specification')
+  await waitFor(() =>
+    expect(notices.mock.lastCall?.[0]).toMatchObject({ type: 'error', description: 'The disk is full.' }),
+  )
+  await press('Save card in specification')
+  await waitFor(() => expect(saved.mock.lastCall?.[0]).toHaveProperty('x-a2a.agentCard.name', 'Pet agent'))
 })

@@ -34,6 +34,6 @@ export function useBodyChoice({ store, parsed }: Pick<DebugSession, 'store' | 'p
     typed: Object.keys(state.otherBodies ?? {}),
     choose: (type) => store.setState((now) => withBodyType(now, type === noBody ? '' : type, exampleOf)),
     file: state.file,
-    chooseFile: (file) => store.setState((now) => withBodyFile(now, file)),
+    chooseFile: (file, type) => store.setState((now) => withBodyFile(now, file, type)),
   }
 }

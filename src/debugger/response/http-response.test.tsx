@@ -45,8 +45,69 @@ test('the last answer stays in view until the next begins, and an error takes it
   expect(screen.getByRole('alert').textContent).toContain('is old')
   await user.click(screen.getByRole('button', { name: /assertions/i }))
   await screen.findByText(/· is old/)
+  // A script that broke before the request is told of like one after it.
+  const broken = [{ target: 'Before request', error: { message: 'x is not defined' } }]
+  rerender(
+    <HttpResponse response={first} report={{ ...report, assertions: [], prerequest: broken } as never} />,
+  )
+  await screen.findByText(/^Before request: x is not defined/)
   rerender(<HttpResponse isStopped />)
   screen.getByText('Stopped')
+  await user.click(screen.getByRole('tab', { name: 'Raw' }))
+  screen.getByText(/^You have stopped the request/)
+})
+
+test('who comes back to an answer finds it as it was left', async () => {
+  const user = userEvent.setup()
+  const [first, second] = [answer(200, 'first'), answer(200, 'second')]
+  const selected = () => screen.getByRole('tab', { selected: true }).textContent
+  for (const [response, tab] of [
+    [first, 'Response headers'],
+    [second, 'Console'],
+    [second, 'Raw'],
+  ] as const) {
+    render(<HttpResponse response={response} />)
+    await user.click(screen.getByRole('tab', { name: new RegExp(tab) }))
+    cleanup()
+  }
+  for (const [response, tab] of [
+    [second, 'Raw'],
+    [first, 'Response headers'],
+  ] as const) {
+    render(<HttpResponse response={response} />)
+    expect(selected()).toContain(tab)
+    cleanup()
+  }
+})
+
+test('of two documents that came as files, each is shown and saved as itself', async () => {
+  const made: Blob[] = []
+  vi.spyOn(URL, 'createObjectURL').mockImplementation((file) => `blob:${made.push(file as Blob)}`)
+  vi.spyOn(URL, 'revokeObjectURL').mockReturnValue()
+  const names: string[] = []
+  vi.spyOn(HTMLAnchorElement.prototype, 'click').mockImplementation(function (this: HTMLAnchorElement) {
+    names.push(this.download)
+  })
+  const pdf = (text: string) => ({
+    ...answer(200, ''),
+    media: `data:application/pdf;base64,${btoa(text)}`,
+  })
+  const view = (text: string) => (
+    <HttpResponse
+      response={pdf(text)}
+      sent={{ method: 'GET', url: `https://a.test/files/${text}.pdf?page=1`, headers: {} }}
+    />
+  )
+  const { rerender } = render(view('one'))
+  const shown = async () => {
+    const { src } = await screen.findByTitle<HTMLIFrameElement>('Preview')
+    return made[Number(src.slice('blob:'.length)) - 1]!.text()
+  }
+  expect(await shown()).toBe('one')
+  rerender(view('two'))
+  await vi.waitFor(async () => expect(await shown()).toBe('two'))
+  await userEvent.click(screen.getByRole('button', { name: 'Download file' }))
+  expect(names).toEqual(['two.pdf'])
 })
 
 test('an answer is saved with the bytes that came, under the name that its server gives it', async () => {

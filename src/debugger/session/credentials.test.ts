@@ -92,6 +92,26 @@ test('a key typed for one API goes to the environment of another only after its 
   expect(take()).toEqual([['http://staging.company.example'], [sent, sent]])
 })
 
+test('a token among the headers, and one for an agent, are asked about like all others', async () => {
+  const { open, take } = await world()
+  const headers = open('typed-header', 'http://shop.test')
+  headers.store.getState().setHeadersText('{"X-Session": "a-live-key-1"}')
+  await headers.start()
+  expect(take()).toEqual([[], ['http://shop.test/charges - -']])
+  // Whoever has changed the document since then.
+  const changed = open('typed-header', 'http://evil.test', '/other')
+  changed.store.getState().setHeadersText('{"X-Session": "a-live-key-1"}')
+  await changed.start()
+  expect(take()).toEqual([['http://evil.test'], []])
+
+  const call = { binding: 'GRPC', method: 'SendMessage', endpoint: 'http://agent.test', example: {} }
+  const agent = open('agent', 'http://agent.test', '/agent', { 'x-a2a': call })
+  agent.store.getState().setAuth(key)
+  agent.store.getState().setUrl('http://evil.test')
+  await agent.start()
+  expect([take(), agent.store.getState().state]).toEqual([[['http://evil.test'], []], 'Stopped'])
+})
+
 test('whoever meant the document’s server gets there, with all requests of the document and no others', async () => {
   const { open, take } = await world('send home')
   const production = { id: 'p', name: 'Company', url: 'http://api.company.example' }

@@ -17,9 +17,10 @@ import {
   type,
   user,
 } from './test/open-operation'
+import { isUnsaved } from './unsaved'
 
 test('a connection shows what comes, the reply to each message apart; what is read stays when more comes', async () => {
-  open('/live', 'get')
+  const store = open('/live', 'get')
   await press('Connect')
   await screen.findByText(/^Connected · 0/)
   await event({ kind: 'text', data: 'news' })
@@ -55,6 +56,8 @@ test('a connection shows what comes, the reply to each message apart; what is re
   await press('TLS disabled')
   await user.click(await screen.findByRole('button', { name: 'Enable TLS', pressed: false }))
   expect(screen.getByLabelText<HTMLInputElement>('Request URL').value).toBe('wss://a.test/live')
+  await user.click(await screen.findByRole('button', { name: 'Disable TLS', pressed: true }))
+  expect(store.getState().url).toBe('ws://a.test/live')
 })
 
 test('an address is typed and pasted piece by piece, and a path alone leads back to the own server', async () => {
@@ -289,6 +292,7 @@ test('of a request, the document learns what its user has ticked', async () => {
     fireEvent.change(await screen.findByLabelText('Operation name'), { target: { value: 'Add one' } })
     await press('Update spec')
     await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull())
+    expect(isUnsaved({ documentId: 'd', path: '/add', method: 'post' })).toBe(false)
     const { summary, parameters, requestBody } = saved.mock.lastCall![0]
     return [summary, parameters?.map(({ name }) => name), requestBody?.content?.['application/json']?.example]
   }

@@ -78,7 +78,7 @@ export function DebugTabs({ documentId, tabs, activeId, onSelect, onClose, child
             {
               label: t('tabs.closeOthers'),
               separator: true,
-              onSelect: () => close(tabs.filter((tab) => tab !== menu.tab)),
+              onSelect: () => close(tabs.filter(({ id }) => id !== menu.tab.id)),
             },
             { label: t('tabs.closeAll'), onSelect: () => close(tabs) },
           ]}

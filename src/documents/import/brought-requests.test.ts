@@ -39,6 +39,7 @@ paths: {}
       { ...variable, value: 'https://live.test' },
       { ...variable, value: 'https://staging.test', serverId: addEnvironment({ name: 'Staging' }) },
       { ...variable, value: 'https://old.test', enabled: false },
+      { ...variable, value: 'https://hidden.test', secret: true },
     ],
   })
   const named = (path: string | null) => {

@@ -89,8 +89,10 @@ test('settings that could not be read are never overwritten by defaults', async 
 test('a browser tab keeps the record without its secrets', async () => {
   const state = await start()
   const proxy = { ...defaultSettings.proxy, username: 'ann', password: 'hidden' }
-  await state().save({ ...defaultSettings, proxy })
-  expect(state().settings.proxy.password).toBe('hidden')
+  const certificate = { id: 'c', host: 'a.example', port: '', certPath: '', keyPath: '', pfxPath: '/a.pfx' }
+  const tls = { ...defaultSettings.tls, clientCertificates: [{ ...certificate, passphrase: 'hidden' }] }
+  await state().save({ ...defaultSettings, proxy, tls })
+  expect(state().settings).toMatchObject({ proxy, tls })
   expect(localStorage.getItem('korrindal.app.settings.v1')).not.toContain('hidden')
   expect((await start())().settings.proxy).toEqual({ ...proxy, password: '' })
 })

@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { cleanup, render, screen } from '@testing-library/react'
+import { cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { afterEach, expect, test } from 'vitest'
 import '../../locales/i18n'
 import { SecretInput } from './secret-input'
@@ -19,4 +19,12 @@ test.each([
   expect(field.type).toBe(type)
   const offered = Array.from(field.list?.options ?? [], (option) => option.value)
   expect(offered).toEqual(type === 'text' ? ['{{token}}'] : [])
+})
+
+test('a secret of several lines is hidden until somebody wants to see it', () => {
+  render(<SecretInput ariaLabel="Private key" value="sesame" multiline onChange={() => {}} />)
+  const isHidden = () => screen.getByLabelText('Private key').dataset.masked === 'true'
+  const before = isHidden()
+  fireEvent.click(screen.getByRole('button', { name: 'Show secret' }))
+  expect([before, isHidden()]).toEqual([true, false])
 })

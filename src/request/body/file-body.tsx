@@ -19,11 +19,15 @@ export interface FileBodyProps {
 export function FileBody({ file, readOnly, onChange }: FileBodyProps) {
   const { t } = useTranslation()
   const input = useRef<HTMLInputElement>(null)
+  /** A large file may take so long that its user has chosen another one meanwhile. */
+  const wanted = useRef<string>(undefined)
 
   async function choose(chosen: File) {
     const id = newId()
+    wanted.current = id
     ChosenFormFiles.set(id, [chosen])
-    onChange({ id, name: chosen.name, path: await pathOfChosen(chosen) })
+    const path = await pathOfChosen(chosen)
+    if (wanted.current === id) onChange({ id, name: chosen.name, path })
   }
   return (
     <div className="kr-file-body">
@@ -47,7 +51,10 @@ export function FileBody({ file, readOnly, onChange }: FileBodyProps) {
           icon={<X />}
           label={t('debug.schemaEditor.removeItem', { name: file.name })}
           disabled={readOnly}
-          onClick={() => onChange(undefined)}
+          onClick={() => {
+            wanted.current = undefined
+            onChange(undefined)
+          }}
         />
       )}
     </div>

@@ -27,6 +27,8 @@ function filesOf({ files, fileName, value }: FormFieldRow): FileEntry[] {
 export function FormFileCell({ row, number: n, readOnly, update }: FormFileCellProps) {
   const { t } = useTranslation()
   const input = useRef<HTMLInputElement>(null)
+  /** Large ones may take so long that their user has chosen others meanwhile. */
+  const wanted = useRef<readonly File[]>(undefined)
   const files = filesOf(row)
 
   const setFiles = (next: FileEntry[], chosen: readonly File[]) => {
@@ -36,8 +38,11 @@ export function FormFileCell({ row, number: n, readOnly, update }: FormFileCellP
   }
   async function add(chosen: File[]) {
     if (chosen.length === 0) return
-    const entries = chosen.map(async (file) => ({ name: file.name, path: await pathOfChosen(file) }))
-    setFiles(await Promise.all(entries), chosen)
+    wanted.current = chosen
+    const entries = await Promise.all(
+      chosen.map(async (file) => ({ name: file.name, path: await pathOfChosen(file) })),
+    )
+    if (wanted.current === chosen) setFiles(entries, chosen)
   }
 
   return (
@@ -65,9 +70,10 @@ export function FormFileCell({ row, number: n, readOnly, update }: FormFileCellP
             icon={<X />}
             label={`${t('request.form.remove')}: ${file.name}`}
             disabled={readOnly}
-            onClick={() =>
+            onClick={() => {
+              wanted.current = undefined
               setFiles(files.toSpliced(place, 1), (ChosenFormFiles.get(row.id) ?? []).toSpliced(place, 1))
-            }
+            }}
           />
         </span>
       ))}

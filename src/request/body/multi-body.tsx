@@ -27,7 +27,8 @@ export interface BodyChoice {
   choose: (contentType: string) => void
   /** Goes out in place of the text. */
   file?: BodyFile | undefined
-  chooseFile: (file: BodyFile | undefined) => void
+  /** `type`: that of the body which the file belongs to, even if it comes when another one is shown. */
+  chooseFile: (file: BodyFile | undefined, type: string) => void
 }
 
 export interface MultiBodyProps {
@@ -119,7 +120,14 @@ export function MultiBody({
         />
       ) : (
         <>
-          {isFile && <FileBody file={file} readOnly={readOnly} onChange={chooseFile} />}
+          {isFile && (
+            <FileBody
+              key={type}
+              file={file}
+              readOnly={readOnly}
+              onChange={(chosen) => chooseFile(chosen, type)}
+            />
+          )}
           {(!isFile || (value && !file)) && (
             <LazyCodeEditor
               key={type}

@@ -9,7 +9,9 @@ import { i18nReady } from '../../platform/texts-ready'
 import { ChosenFormFiles } from '../chosen-form-files'
 import type { FormFieldRow } from '../model/form-rows'
 import type { ParameterValues } from '../model/saved-debug-request'
+import { RequestResponse } from '../request-response'
 import { type SettingFocus, SettingFocusContext, SettingFocusProvider } from '../setting-focus'
+import { LastRunContext } from '../submit-request'
 import type { VariableTextEditorProps } from '../variable-text/variable-text-editor'
 import { HttpRequest, type HttpRequestProps } from './http-request'
 
@@ -37,6 +39,7 @@ vi.mock('../variable-text/variable-text-editor', () => ({
   },
 }))
 Element.prototype.scrollIntoView = () => {}
+Element.prototype.scrollTo = () => {}
 beforeEach(() => i18nReady)
 afterEach(cleanup)
 
@@ -217,9 +220,11 @@ test('a form sends the files that are left in it, and its fields know the chosen
   const [first, second, third] = ['a.png', 'b.png', 'c.png'].map((name) => new File(['x'], name))
   await userEvent.upload(screen.getByLabelText('Choose file 1'), [first!, second!, third!])
   await userEvent.click(await screen.findByRole('button', { name: 'Remove field: b.png' }))
-  expect(ChosenFormFiles.get('photos')).toEqual([first, third])
+  // Two files are equal to each other whatever they are called.
+  const left = () => ChosenFormFiles.get('photos')?.map(({ name }) => name)
+  expect(left()).toEqual(['a.png', 'c.png'])
   await userEvent.click(screen.getByRole('button', { name: 'Remove field: a.png' }))
-  expect(ChosenFormFiles.get('photos')).toEqual([third])
+  expect(left()).toEqual(['c.png'])
   expect(JSON.parse(last.body!)[0]).toMatchObject({ fileName: 'c.png', files: [{ name: 'c.png' }] })
 
   await userEvent.click(screen.getByRole('button', { name: '+ Add Content-Type' }))
@@ -231,4 +236,70 @@ test('a form sends the files that are left in it, and its fields know the chosen
     expect(offered[label]).toContain('liveKey')
     expect(offered[label]).not.toContain('testKey')
   }
+})
+
+test('each format is chosen once, a tab tells what is set up in it, and a wrong address where it is typed', async () => {
+  const user = userEvent.setup()
+  const choose = vi.fn()
+  const follow = vi.fn()
+  const request = (props: Partial<HttpRequestProps>) => (
+    <HttpRequest
+      url="https://a.test/pets"
+      parameters={[{ name: 'id', in: 'path', required: true }]}
+      unknownQuery={['pgae']}
+      bodyChoice={{ documented: ['application/json', 'text/csv'], typed: [], choose, chooseFile: () => {} }}
+      documentedSignIn={{ type: 'bearer', follow }}
+      {...props}
+    />
+  )
+  const { rerender } = render(request({}))
+  screen.getByText(/path placeholder for id/)
+  screen.getByText('pgae: the specification has no such parameter')
+  const tab = (name: RegExp) => screen.getByRole('tab', { name })
+  const isSetUp = (name: RegExp) => tab(name).querySelector('[aria-label="Configured"]') !== null
+  expect([isSetUp(/^Body/), isSetUp(/^Auth/)]).toEqual([false, false])
+  rerender(request({ body: '{}', auth: { type: 'basic' } }))
+  expect([isSetUp(/^Body/), isSetUp(/^Auth/)]).toEqual([true, true])
+
+  await user.click(tab(/^Body/))
+  const format = (name: string) => user.click(screen.getByRole('button', { name: `Select format: ${name}` }))
+  await format('application/json')
+  expect(choose).not.toHaveBeenCalled()
+  await format('text/csv')
+  expect(choose).toHaveBeenCalledExactlyOnceWith('text/csv')
+  await user.click(screen.getByRole('button', { name: '+ Add Content-Type' }))
+  await user.keyboard('a{Escape}')
+  expect(screen.queryByLabelText('Content type')).toBeNull()
+
+  await user.click(tab(/^Auth/))
+  await user.click(screen.getByRole('combobox', { name: 'Authorization type' }))
+  await user.click(await screen.findByRole('option', { name: /as documented/ }))
+  await waitFor(() => expect(follow).toHaveBeenCalledOnce())
+})
+
+test('where a request and its answer take turns, the one that somebody waits for is in front', async () => {
+  vi.spyOn(Element.prototype, 'clientWidth', 'get').mockReturnValue(500)
+  vi.spyOn(Element.prototype, 'clientHeight', 'get').mockReturnValue(300)
+  let lead: SettingFocus['open'] = () => {}
+  function Problem() {
+    lead = useContext(SettingFocusContext).open
+    return <p>Answer</p>
+  }
+  const view = (sentAt: number) => (
+    <LastRunContext value={{ sentAt }}>
+      <RequestResponse request={<p>Request</p>} response={<Problem />} />
+    </LastRunContext>
+  )
+  const { rerender, container } = render(view(0))
+  const front = () => container.querySelector<HTMLElement>('.kr-request-response')!.dataset.front
+  expect(front()).toBe('request')
+  rerender(view(1))
+  expect(front()).toBe('response')
+  act(() => lead('auth'))
+  expect(front()).toBe('request')
+  fireEvent.click(screen.getByRole('radio', { name: 'Response' }))
+  expect(front()).toBe('response')
+  rerender(view(1))
+  expect(front()).toBe('response')
+  vi.restoreAllMocks()
 })

@@ -46,9 +46,10 @@ export const bodyFileOf = ({ bodyType, bodyFiles }: BodyFiles): BodyFile | undef
 export function withBodyFile(
   { bodyType, bodyFiles }: BodyFiles,
   file: BodyFile | undefined,
+  type = bodyType,
 ): Pick<BodyFiles, 'bodyFiles'> {
-  const { [bodyType]: _, ...others } = bodyFiles ?? {}
-  const next = file ? { ...others, [bodyType]: file } : others
+  const { [type]: _, ...others } = bodyFiles ?? {}
+  const next = file ? { ...others, [type]: file } : others
   return { bodyFiles: Object.keys(next).length > 0 ? next : undefined }
 }
 

@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { cleanup, fireEvent, render, screen } from '@testing-library/react'
+import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import { useState } from 'react'
 import { afterEach, expect, test, vi } from 'vitest'
 import type { Parameter } from '../../openapi/document'
@@ -13,6 +13,8 @@ vi.mock('../variable-text/variable-text-editor', () => ({
     <input aria-label={ariaLabel} value={value} onChange={({ target }) => onChange?.(target.value)} />
   ),
 }))
+
+vi.mock('./generate/make-value', () => ({ makeParameterValue: async () => 7 }))
 
 afterEach(cleanup)
 
@@ -92,4 +94,45 @@ test('rows are switched, set up, filled and deleted each by itself, or all that 
   fireEvent.click(screen.getByText('Delete'))
   expect(parameters.map(({ name }) => name)).toEqual(['sort', 'size'])
   expect(JSON.stringify(values)).toContain('name')
+})
+
+test('values are made up for the chosen rows, and a row goes to the place that it is moved to', async () => {
+  let parameters: Parameter[] = ['page', 'size', 'sort'].map((name) => ({ name, in: 'query' }))
+  let values: ParameterValues = {}
+  function Request() {
+    const [shown, setShown] = useState(parameters)
+    const [given, setGiven] = useState(values)
+    parameters = shown
+    values = given
+    return (
+      <ParametersTable
+        mode="request"
+        parameters={shown}
+        values={given}
+        onChange={setShown}
+        onValuesChange={setGiven}
+      />
+    )
+  }
+  render(<Request />)
+  fireEvent.click(screen.getByLabelText('Select size'))
+  fireEvent.click(screen.getByText('Generate values'))
+  await waitFor(() => expect(Object.values(values).map(({ value }) => String(value))).toEqual(['7']))
+  expect(screen.getByLabelText<HTMLInputElement>('Value for size').value).toBe('7')
+
+  const names = () => parameters.map(({ name }) => name).join(' ')
+  const press = (name: string, key: string) =>
+    fireEvent.keyDown(screen.getByLabelText(`Drag ${name}`), { key })
+  press('page', 'ArrowUp')
+  press('page', 'ArrowDown')
+  expect(names()).toBe('size page sort')
+  press('page', 'ArrowDown')
+  expect(names()).toBe('size sort page')
+  const dataTransfer = { setData() {}, setDragImage() {} }
+  fireEvent.dragStart(screen.getByLabelText('Drag page'), { dataTransfer })
+  const first = screen.getByLabelText('Drag size').closest('tr')!
+  fireEvent.dragOver(first, { dataTransfer, clientY: -1 })
+  fireEvent.drop(first, { dataTransfer })
+  expect(names()).toBe('page size sort')
+  expect(screen.getByLabelText<HTMLInputElement>('Value for size').value).toBe('7')
 })

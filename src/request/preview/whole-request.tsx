@@ -57,7 +57,7 @@ export function WholeRequest({ protocol = 'http' }: { protocol?: 'http' | 'webso
               typed: Object.keys(request.otherBodies ?? {}),
               choose: (type) => setRequest((now) => ({ ...now, ...withBodyType(now, type, () => '') })),
               file: bodyFileOf(request),
-              chooseFile: (file) => setRequest((now) => ({ ...now, ...withBodyFile(now, file) })),
+              chooseFile: (file, type) => setRequest((now) => ({ ...now, ...withBodyFile(now, file, type) })),
             }}
             scripts={request.scripts}
             onScriptsChange={(scripts) => change({ scripts })}

@@ -7,7 +7,7 @@ import { buildAgentTaskPacket } from './task-packet'
 const before = lines(12)
 const after = before.replace('line 2\n', "const password = 'x7Kq9-vLm2'\n").replace('line 12\n', 'use()\n')
 const snapshot = snapshotOf(
-  { 'a.ts': after, 'b.ts': lines(5), 'c.ts': 'export function use() {}\n' },
+  { 'a.ts': after, 'b.ts': lines(5), 'c.ts': "export function use(password = 'x7Kq9-vLm2') {}\n" },
   {
     'a.ts': entry({
       imports: ['./c'],
@@ -33,6 +33,7 @@ test('an agent gets the findings with the code around them, and no secret', () =
   expect(issues[0].before).toEqual(['line 1', 'line 2', 'line 3', 'line 4', 'line 5'])
   expect(issues[1].anchor).toEqual(['line 9', 'line 10', 'line 11', 'use()'])
   expect(context).toEqual([expect.objectContaining({ path: 'c.ts', kind: 'definition', symbol: 'use' })])
+  expect(text).not.toContain('x7Kq9')
   expect(files).toEqual([
     { path: 'a.ts', sha256: 'hash of a.ts' },
     { path: 'c.ts', sha256: 'hash of c.ts' },

@@ -2,7 +2,8 @@
 import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { ShellQuestion } from '../../bridge/services/shell'
+import type { CredentialQuestion, ShellQuestion } from '../../bridge/services/shell'
+import { answerQuestion, useCredentialQuestions } from '../../documents/credentials/credential-questions'
 import { i18nReady } from '../../platform/texts-ready'
 import { HostQuestions } from './host-questions'
 import { receiveQuestions, useWaitingQuestions } from './waiting-questions'
@@ -26,7 +27,7 @@ const listing = (path: string) => ({
 /** Of the folders that are read slowly: lets them come. */
 let late: Record<string, () => void> = {}
 const answer = vi.fn()
-let ask = (_: ShellQuestion) => {}
+let ask = (_: ShellQuestion | CredentialQuestion) => {}
 const filters = [{ name: 'API', extensions: ['yaml'] }]
 const openFiles: ShellQuestion = {
   ...{ id: 'open', kind: 'open-files', title: 'fileChooser.open', filters, multiple: true },
@@ -171,6 +172,19 @@ test('each question whether something is allowed gets its own answer', async () 
     ['one', []],
     ['two', null],
     ['three', null],
+  ])
+})
+
+test('credentials leave only after a yes', async () => {
+  const wish = { documentId: 'shop', origin: 'https://else.example', foreign: [] } as never
+  for (const answerOfUser of ['keep', 'send'] as const) {
+    void ask({ id: answerOfUser, kind: 'credentials', wish })
+    await answerQuestion(useCredentialQuestions.getState()[0]!, answerOfUser)
+  }
+  await waitFor(() => expect(answer).toHaveBeenCalledTimes(2))
+  expect(answer.mock.calls).toEqual([
+    ['keep', null],
+    ['send', []],
   ])
 })
 

@@ -59,6 +59,7 @@ import {
   openReferences,
   shareVariables,
   tagRest,
+  withoutLogged,
   withoutNumbered,
 } from './complete-operations'
 import { Contracts } from './contracts'
@@ -615,6 +616,7 @@ class Findings {
   result({ title, version }: { title?: string; version?: string }, filesScanned: number): ScanFindings {
     for (const [file, message] of this.program.unread) this.fail({ file }, message)
     const operations = withoutNumbered([...this.#operations.values()])
+    withoutLogged(operations)
     askOnlyForNeeded(
       operations,
       this.#components,

@@ -4,17 +4,18 @@ import userEvent from '@testing-library/user-event'
 import { Fragment, useState } from 'react'
 import { MemoryRouter } from 'react-router'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { holdEdit } from '../../base/held-edits'
+import { flushEdits, holdEdit } from '../../base/held-edits'
 import { walkTree } from '../../base/tree'
 import { explorerTree } from '../../debugger/explorer/explorer-tree'
 import type { RequestExplorerProps } from '../../debugger/explorer/request-explorer'
 import type { LiveSession } from '../../debugger/session/live-session'
 import { liveSession } from '../../debugger/session/session-registry'
 import { journalKeyOf, sessionKeyOf } from '../../debugger/session/session-target'
-import { openNewRequest } from '../../debugger/tabs/workspace-tabs'
+import { openNewRequest, tabsOf } from '../../debugger/tabs/workspace-tabs'
 import { useActiveSpec } from '../../documents/active-document/active-spec'
 import { changeText, goBack } from '../../documents/active-document/edit-document'
 import { chooseForAll } from '../../documents/environment/choose-environment'
+import { openEnvironmentEvent } from '../../documents/environment/open-environment-dialog'
 import { documentRecords } from '../../documents/records/document-records'
 import { recordKey } from '../../documents/records/record-store'
 import { operationAuthKey, readStoredAuth } from '../../documents/requests/auth-storage'
@@ -183,6 +184,58 @@ test('a closed tab ends its connection; a preview that makes way for another is 
   await close('Add')
   await waitFor(() => expect(sessionOf('post')).toBeUndefined())
   expect(store.getState().connected).toBe(false)
+})
+
+test('what an editor still held of a request that was given up does not come back, and one without its operation says so', async () => {
+  await click('Open List')
+  await user.type(await address(), '?limit=5')
+  const release = holdEdit(() => {
+    release()
+    sessionOf('get')?.store.getState().setUrl('https://a.test/pets?held=1')
+  })
+  await close('List')
+  await click('Discard changes')
+  await waitFor(() => expect(tabs()).toEqual([]))
+  await click('Open List')
+  act(() => flushEdits())
+  expect((await address()).value).toBe('/pets')
+
+  await user.type(await address(), '?limit=6')
+  const gone = /does not have this operation any more/
+  expect(screen.queryByText(gone)).toBeNull()
+  act(() => changeText(documentId, (known) => known.replace('    get: {summary: List}\n', '')))
+  await screen.findByText(gone)
+  expect((await address()).value).toBe('/pets?limit=6')
+})
+
+test('an environment that is chosen for all moves the open request, too; what it lacks is asked for first', async () => {
+  const servers = ['Live', 'Trial'].map((name) => ({
+    id: name,
+    name,
+    url: `https://${name.toLowerCase()}.test`,
+  }))
+  act(() => useVariablesStore.setState({ servers }))
+  await click('Open List')
+  await address()
+  const choose = async (name: string, place: number) => {
+    await user.click(screen.getByRole('button', { name: /^Environments/ }))
+    const found = await screen.findAllByRole('menuitemradio', { name: new RegExp(name) })
+    await user.click(found[place]!)
+  }
+  const url = () => sessionOf('get').store.getState().url
+  await choose('Live', 1)
+  await waitFor(() => expect(url()).toBe('https://live.test/pets'))
+  await choose('Trial', 0)
+  await waitFor(() => expect(url()).toBe('https://trial.test/pets'))
+
+  const errands: unknown[] = []
+  const note = (event: Event) => errands.push((event as CustomEvent).detail)
+  window.addEventListener(openEnvironmentEvent, note)
+  act(() => sessionOf('get').store.setState({ error: 'Variables id, key are not defined.' }))
+  await click('Manage environments')
+  window.removeEventListener(openEnvironmentEvent, note)
+  expect(errands).toEqual([{ missing: ['id', 'key'] }])
+  act(() => useVariablesStore.setState({ servers: [] }))
 })
 
 test('credentials may go to an address once its user has led the request there, and not for a look at it', async () => {
@@ -356,6 +409,9 @@ test('each way to a tab leads to that tab, and each way to close one closes no o
   await user.click(await screen.findByRole('menuitem', { name: 'Rename' }))
   fireEvent.change((await screen.findAllByLabelText('Request name')).at(-1)!, { target: { value: 'Trial' } })
   await user.keyboard('{Enter}')
+  // It would outlive the application now.
+  const { scratchId = '' } = tabsOf(documentId).getState().tabs.at(-1)!
+  expect(JSON.stringify(readJournal(journalKeyOf({ documentId, scratchId })))).toContain('Trial')
   await waitFor(() => expect(selected()).toContain('Trial'))
   for (const [keys, name] of [
     ['{Control>}{Alt>}{ArrowLeft}{/Alt}{/Control}', 'Add'],
@@ -369,6 +425,7 @@ test('each way to a tab leads to that tab, and each way to close one closes no o
   fireEvent.change(await screen.findByLabelText('Search open tabs'), { target: { value: 'TRIAL' } })
   await user.type(screen.getByLabelText('Search open tabs'), '{Enter}')
   await waitFor(() => expect(selected()).toContain('Trial'))
+  await waitFor(() => expect(screen.queryByLabelText('Search open tabs')).toBeNull())
 
   const tab = (name: string) => tabs().find(({ textContent }) => textContent?.includes(name))!
   fireEvent.click(tab('List'))

@@ -74,6 +74,21 @@ test('a long answer is searched, opened and copied from, and never shows what wa
   await user.click(screen.getByLabelText('Expand all'))
   await waitFor(() => expect(rows()).toEqual(open))
 
+  // Whoever marks a text wants to copy it.
+  const marked = vi.spyOn(window, 'getSelection').mockReturnValue({ type: 'Range' } as Selection)
+  await user.click(await row(/pets/))
+  expect(rows()).toEqual(open)
+  marked.mockRestore()
+  const active = () => document.querySelector('[aria-selected="true"] [data-label]')?.textContent
+  screen.getByRole('treegrid').focus()
+  for (const [key, label] of [
+    ['{End}', 'rest'],
+    ['{Home}', 'pets'],
+  ] as const) {
+    await user.keyboard(key)
+    await waitFor(() => expect(active()).toBe(label))
+  }
+
   // Another request was looked at meanwhile.
   unmount()
   const { rerender } = render(<DataPreview content={pets('Rex', 'Tom')} place={place} />)
@@ -88,4 +103,12 @@ test('a long answer is searched, opened and copied from, and never shows what wa
   expect(isEmpty()).toBe(true)
   await arrive()
   await screen.findByText('Kim')
+})
+
+test('a page that came back is shown, and can do nothing', async () => {
+  await i18nReady
+  render(<DataPreview content="<!doctype html><html><body><h1>Hello</h1></body></html>" format="html" />)
+  const page = await screen.findByTitle<HTMLIFrameElement>('HTML preview')
+  expect(page.srcdoc).toContain('Hello')
+  expect(page.getAttribute('sandbox')).toBe('')
 })

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { mayNameSecret } from '../../../base/secret-name'
 import { i18n } from '../../../locales/i18n'
 import { PROTOCOLS } from '../../../openapi/operation-protocol'
 import { applyBrowserAuth } from './apply-browser-auth'
@@ -186,6 +187,13 @@ test('only what is no secret may be written down', () => {
     const parameters = Object.fromEntries(secrets.map(({ key }) => [key, secret]))
     expect(sanitizeStoredAuth({ ...parameters, type, parameters })).toEqual({ type })
   }
+})
+
+test('what is called a secret is hidden on the screen', () => {
+  const fields = AuthCapabilityTable.flatMap(({ groups }) => groups.flatMap((group) => group.fields))
+  const open = fields.filter(({ key, secret }) => mayNameSecret(key) && !secret).map(({ key }) => key)
+  // Two are names of who signs in, and one is a switch.
+  expect(open.sort()).toEqual(['accessKey', 'consumerKey', 'isSecretBase64Encoded'])
 })
 
 test('a variable that signs in is secret by that, whatever its name', () => {

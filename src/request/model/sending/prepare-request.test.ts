@@ -290,6 +290,10 @@ test.each<[string, Case]>([
       auth: { type: 'apikey', key: 'k', value: 'v', in: 'query' },
     },
   ],
+  [
+    'Enter X-App.',
+    { auth: { type: 'none', keys: { app: { type: 'apikey', key: 'X-App', forgotten: ['value'] } } } },
+  ],
   ['GRPC debugging requires the desktop client.', { operation: { 'x-grpc': {} } }],
   ['A2A requires application/json.', { operation: { 'x-a2a': {} }, bodyType: 'text/plain' }],
   [
