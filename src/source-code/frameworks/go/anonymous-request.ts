@@ -133,7 +133,10 @@ function refusalIn(body: Thing | undefined): string | undefined {
 /** @param body what is written, which may say that a sign-in is missing, whatever the status */
 export function answer(way: Way, status: Thing | undefined, body?: Thing): never {
   const code = refusalIn(body) ?? (status === undefined ? '200' : statusIn(status))
-  const isError = code === undefined ? way.isForWho : code >= '400'
+  // `func fail(w http.ResponseWriter, err error)`, with whatever status that has
+  const isFailing =
+    way.isForWho || (way.incomplete !== undefined && way.isWithin(/err(?:or)?(?![a-z])|^fail/i))
+  const isError = code === undefined ? isFailing : code >= '400'
   throw new End(isError || (way.isForWho && refusal.test(wordsIn(body))) ? 'refused' : 'answered', code, body)
 }
 

@@ -66,7 +66,7 @@ export function replyWithBytes(
 }
 
 /** Something is written: JSON that was made before, or text: `fmt.Fprintf(w, "%s", data)`. */
-const written: Native = ({ tracer, args }) => {
+export const written: Native = ({ tracer, args }) => {
   const { contract } = tracer
   // `if err != nil { data = []byte("{}") }` is no other answer.
   const json = args.flatMap(allOf).find((one) => one.is === 'outside' && one.path === 'json.text')

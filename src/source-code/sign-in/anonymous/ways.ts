@@ -91,6 +91,7 @@ export function waysWithout(
   const { contract, thrown } = tracer
   const ways: Outcomes = []
   const open: (readonly boolean[])[] = [[]]
+  const tried = new Map<object, Set<boolean>>()
   let steps = spentOnThem.get(tracer) ?? 0
   const [mostIncomplete, fewerSteps] = limitsOf(chain.language)
   const most = Math.min(allOfThem, steps + fewerSteps)
@@ -103,8 +104,15 @@ export function waysWithout(
       ways.push(one)
       steps += one.way.steps
       if (isOver(one)) return ways
-      const { taken } = one.way
-      for (let at = decisions.length; at < taken.length; at++) open.push([...taken.slice(0, at), !taken[at]])
+      const { taken, places, missedAfter = taken.length } = one.way
+      for (let at = decisions.length; at < taken.length; at++) {
+        // How a refusal is written is followed for both outcomes of each test, not for all their combinations.
+        const place = chain.language.hasZeros && at >= missedAfter ? places[at] : undefined
+        const outcomes = place && (tried.get(place) ?? new Set())
+        if (outcomes?.has(!taken[at])) continue
+        if (place) tried.set(place, outcomes!.add(!taken[at]).add(taken[at]!))
+        open.push([...taken.slice(0, at), !taken[at]])
+      }
     }
     ways.isCut = open.length > 0
     return ways
