@@ -74,6 +74,7 @@ test.each([
   ['Authorization: ApiKey h7Gf53kLmn0Q', 'Authorization: ApiKey [redacted]'],
   ['my API key is h7Gf53kLmn0Q', 'my API key is [redacted]'],
   ['<Login><Password>word</Password></Login>', '<Login><Password>[redacted]</Password></Login>'],
+  ['<Password><![CDATA[word]]></Password>', '<Password><![CDATA[[redacted]]]></Password>'],
   ['<p:Password type="text">word</p:Password>', '<p:Password type="text">[redacted]</p:Password>'],
   [`headers.set('X-Api-Key', 'word')`, `headers.set('X-Api-Key', '[redacted]')`],
   ['get(url, auth=("me", "word"))', 'get(url, auth=("me", "[redacted]"))'],
