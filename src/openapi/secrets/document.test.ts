@@ -148,4 +148,7 @@ test('what everybody may choose is no secret, though an address gives it as one'
 test('the comments of a text lose their secrets, and stay', () => {
   const text = `openapi: 3.1.0\n# our token: ${key}\ninfo: {title: Shop}\n`
   expect(publicSpecText(text)).toBe(text.replace(key, '[redacted]'))
+  // Also while nobody can read it.
+  const broken = `${text}paths: [{\npassword: ${key}\n`
+  expect(publicSpecText(broken)).toBe(broken.replaceAll(key, '[redacted]'))
 })

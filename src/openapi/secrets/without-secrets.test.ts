@@ -139,6 +139,7 @@ test.each([
   `password = """•"""; secret = b'•'; #define API_KEY "•"`,
   `CREATE USER 'app'@'%' IDENTIFIED BY '•'; ALTER USER ana WITH PASSWORD '•';`,
   `INSERT INTO users (id, name, password) VALUES (1, 'ana', '•'), (2, 'it''s', '•');`,
+  `INSERT INTO doors (api_key, room) VALUES ('•', 'kitchen');`,
   'mysql -u root -p• shop; docker login -u ana -p • ghcr.io; redis-cli -a • ping',
   `password: >-\n  •\nclient-key-data: •\npassword: \${DB_PASSWORD:-•}`,
   'env:\n  - name: API_KEY\n    value: "•"\n  - name: LOG\n    value: all',
