@@ -292,7 +292,10 @@ export function expression(node: Syntax | undefined): Expression {
             ? expression(part.children[0])
             : { is: 'text', value: unescaped(part.text) },
       )
-      return parts.length === 0 ? { is: 'text', value: '' } : { is: 'joined', parts }
+      if (parts.length === 0) return { is: 'text', value: '' }
+      // `${count}` is a text, whatever stands in it.
+      const isSaid = parts.some(({ is }) => is === 'text')
+      return { is: 'joined', parts: isSaid ? parts : [...parts, { is: 'text', value: '' }] }
     }
     case 'undefined':
     case 'meta_property':

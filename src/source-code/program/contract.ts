@@ -15,6 +15,8 @@ export interface Reply {
   isUsual?: boolean
   /** It tells of something that went wrong, whatever its status. */
   isOfError?: boolean
+  /** Middleware answers so, before the request gets to what answers the others. */
+  isBefore?: boolean
 }
 
 /** How a request is authenticated, in the form of OpenAPI's security schemes. */

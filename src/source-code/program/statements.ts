@@ -220,8 +220,10 @@ export class Statements {
         const holds = when ? this.holds(when, scope) : true
         if (holds === false) continue
         const inner = new Scope(scope.module, scope)
+        const answer = when && scope.module.language === 'javascript' ? answeredIn(when) : undefined
         const narrowed = new Map([
           ...others,
+          ...(answer ? [[answer, unknown] as const] : []),
           ...(parted?.holding ? [[parted.name, parted.holding] as const] : []),
         ])
         for (const [name, value] of narrowed) inner.names.set(name, value)
@@ -1034,6 +1036,13 @@ function innerType(code: TypeCode, { types, language }: Module): TypeCode {
   const isOther = (name: string) => (types.get(name)?.code.line ?? code.line) !== code.line
   const name = uniqueName(code.name, isOther, '')
   return name === code.name ? code : { ...code, name }
+}
+
+/** `if (actor instanceof NextResponse) return actor`: that was answered where it was made. */
+function answeredIn(test: Expression): string | undefined {
+  const [left, right] = test.is === 'other' && test.isThing ? test.parts : []
+  const isAnswer = right?.is === 'name' && /^(?:Next)?Response$/.test(right.name)
+  return isAnswer && left?.is === 'name' ? left.name : undefined
 }
 
 /** `if err != nil` */

@@ -41,6 +41,22 @@ export function withoutNumbered(operations: readonly ScanOperation[]): ScanOpera
   return operations.filter((one) => !isNumbered(one) || !named.has(shape(one)))
 }
 
+/** Middleware reads these of all requests, to tell them apart in a log, or to check the few that a webhook sends. */
+const isOfLog = /(?:request|correlation|trace|span)[-_]?id$|signature/i
+
+/** Leaves out such headers where most operations seem to take them: they say nothing of any. */
+export function withoutLogged(operations: readonly ScanOperation[]): void {
+  const times = new Map<string, number>()
+  const found = ({ parameters }: ScanOperation) =>
+    parameters.filter((one) => one.in === 'header' && !one.required && isOfLog.test(one.name ?? ''))
+  for (const { name } of operations.flatMap(found)) times.set(name!, (times.get(name!) ?? 0) + 1)
+  const most = Math.max(4, operations.length / 2)
+  for (const operation of operations) {
+    const aside = found(operation).filter(({ name }) => times.get(name!)! > most)
+    operation.parameters = operation.parameters.filter((one) => !aside.includes(one))
+  }
+}
+
 /** Types that only led to parameters are no part of the document. */
 export function inUse(
   components: ScanProject['components'],

@@ -66,7 +66,7 @@ export class Contracts {
     )
     if (known?.isSame) return known.contracts
     const contracts = this.#follow(found, form)
-    for (const one of contracts) this.#complete(one)
+    for (const one of contracts) this.#complete(one, form.path)
     if (known) known.isSame = told(contracts) === told(known.contracts)
     else if (contracts.every(({ hangsOnAddress }) => hangsOnAddress !== undefined)) {
       const isSame = contracts.every(({ hangsOnAddress }) => !hangsOnAddress)
@@ -140,11 +140,11 @@ export class Contracts {
   }
 
   /** Finds out who may call it, and what nobody can leave out, once it is sure that there is such an operation. */
-  #complete(contract: Contract): void {
+  #complete(contract: Contract, path: string): void {
     this.tracer.contract = contract
     contract.findGuards?.()
     judge(contract)
-    noteNeeded(this.tracer, contract)
+    noteNeeded(this.tracer, contract, path)
   }
 }
 

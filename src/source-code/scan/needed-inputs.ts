@@ -44,7 +44,22 @@ function openInputs({ query, header, body, needed }: Contract, fields: readonly 
   return open
 }
 
-export function noteNeeded(tracer: Tracing, contract: Contract): void {
+const signsIn = /(?:log_?-?in|sign_?-?in|authenticate|(?:access_?-?)?tokens?|sessions?)\/?$/i
+const isPassword = /^(?:password|passwd|pwd)$/i
+const isPerson = /^(?:e-?mail|user(?:_?name)?|login|identifier)$/i
+
+/** Nobody signs in without a password, or without saying who it is for. */
+function noteCredentials({ method, body }: Contract, path: string): void {
+  const members = method === 'POST' && signsIn.test(path) ? [...body.members] : []
+  const passwords = members.filter(([name]) => isPassword.test(name))
+  const people = members.filter(([name]) => isPerson.test(name))
+  // Where either a name or an address will do, none of them is needed by itself.
+  if (passwords.length === 1 && people.length === 1)
+    for (const [, one] of [...passwords, ...people]) one.required = true
+}
+
+export function noteNeeded(tracer: Tracing, contract: Contract, path: string): void {
+  noteCredentials(contract, path)
   for (const one of [handlers.get(contract), decorated.get(contract)])
     if (one) noteWithout(tracer, contract, one)
 }

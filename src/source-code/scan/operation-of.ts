@@ -244,6 +244,7 @@ function responsesOf(contract: Contract, schemas: Schemas, note: Note): ScanResp
   // Refusals alone are no answer, but an operation that is gone or to come has no other than 410 or 501.
   const isNone = [...byStatus.keys()].every((status) => /^4(?:0[135]|10|29)$|^5/.test(status))
   const isAnswer = ([status, replies]: [string, Reply[]]) =>
+    !replies.every((one) => one.isBefore) &&
     (isNone ? /^(?:410|501)$/ : /^[123d]/).test(status) &&
     !replies.every((one) => one.isOfError || (status === 'default' && byStatus.size > 1 && saysError(one)))
   note('response-unknown', ![...byStatus].some(isAnswer))

@@ -112,7 +112,12 @@ export function argumentFor(
       contract.bodyTypes.delete('application/json')
       const body = contract.bodyAs('multipart/form-data')
       const schema = isList ? { type: 'array', items: binary } : binary
-      for (const one of names) body.get(one).schema = schema
+      const checks = JSON.stringify(mark.args)
+      const isNeeded = /"ParseFilePipe/.test(checks) && !checks.includes('fileIsRequired')
+      for (const one of names) {
+        body.get(one).schema = schema
+        if (isNeeded) body.get(one).required ??= true
+      }
       return shaped(schema)
     }
     case 'Req':

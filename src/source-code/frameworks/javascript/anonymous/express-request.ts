@@ -68,7 +68,9 @@ export function requestOf(way: Way, { method, path }: Asked): Of<'object'> {
       ? way.look('header', name)
       : /^user-agent$/i.test(name)
         ? plain(browser)
-        : way.read('header', name)
+        : /^host$/i.test(name)
+          ? something
+          : way.read('header', name)
   const session: Of<'object'> = objectOf({}, (name) => {
     if (/^(?:save|destroy|regenerate|reload|touch)$/.test(name))
       return native(([then]) => (then ? way.call(then, []) : unknown))

@@ -9,6 +9,8 @@ import {
   strategyNamed,
 } from '../../../libraries/script-sessions'
 import { fitting } from '../../../program/fitting-pattern'
+import type { Tracing } from '../../../program/natives'
+import { once } from '../../../program/once'
 import { holes, outside, text, textOf, unset, type Value } from '../../../program/values'
 import { End, Thrown } from '../../../sign-in/anonymous/ends'
 import { isOfSettings, ownerOf } from '../../../sign-in/anonymous/expressions'
@@ -139,6 +141,16 @@ function call(way: Way, { to, path, args }: ForeignCall): Thing | undefined {
   if (matchesGlobs.test(path)) return fitsGlob(first, second)
   if (findsSession.test(path) && args.every((one) => isOfRequest(way, one)))
     return way.look('session', 'user')
+  // `knex('cars').where({ plate: undefined })` is an error.
+  if (
+    way.incomplete &&
+    /^(?:and|or)?where(?:Not)?$/i.test(path) &&
+    args.some(lacksPart) &&
+    usesKnex(way.tracer).is
+  ) {
+    way.miss()
+    throw new Thrown(unknown)
+  }
   switch (path) {
     case 'require':
     case 'import': {
@@ -193,10 +205,20 @@ function call(way: Way, { to, path, args }: ForeignCall): Thing | undefined {
   if (to && !callback && !isAsked && isHarmless(path)) return started(outside(`${path}()`), true)
   if (!checksToken.test(path) || !isMissing(first)) return undefined
   way.miss()
-  way.look('header', 'Authorization')
+  // Where the code says from where it has the token, that isn't another one.
+  const isFound = way.looked
+    .slice(way.lookedBefore)
+    .some(({ place }) => /^(?:header|cookie|query)$/.test(place))
+  if (!isFound) way.look('header', 'Authorization')
   if (!callback) throw new Thrown(noToken)
   return way.call(callback, [{ ...noToken }, missing])
 }
+
+const usesKnex = once(({ program }: Tracing) => ({
+  is: [...program.settings].some(([path, said]) => path.endsWith('package.json') && said.includes('"knex"')),
+}))
+const lacksPart = (one: Thing): boolean =>
+  isMissing(one) || (one.is === 'object' && [...one.members.values()].some(isMissing))
 
 /** `typeof token === 'string'` */
 function typeTest(of: Thing, type: Thing): Thing {
