@@ -341,9 +341,13 @@ test('unsaved edits that can not be read are spoken of, and keep nobody from the
   expect(error).toMatch(/^Unsaved edits of earlier could not be read/)
 })
 
-test('a start opens the new document that its user was last in, though the host knows of none', async () => {
-  const { state } = await started([{}], [unsaved, edited])
-  expect(state().activeId).toBe('new')
+test('a start finds the documents in their order, in front the new one that its user was last in', async () => {
+  const { state, document } = await started([{ path: '/moved/pets.yaml' }], [unsaved, edited])
+  expect([state().activeId, state().documents.map(({ id }) => id)]).toEqual(['new', ['new', 'pets']])
+  expect(document(), 'edits go to where the file is now').toMatchObject({
+    value: 'mine',
+    path: '/moved/pets.yaml',
+  })
 })
 
 test('a draft that the host refuses is kept, and registered before its first save', async () => {

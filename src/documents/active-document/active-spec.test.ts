@@ -149,4 +149,8 @@ test('a document without a file is called as its API, until somebody names it, a
   rename('Shops', 'Ours')
   update('Shops', text('Stores'))
   expect(names()).toEqual(['Animals', 'Ours'])
+  const file = { ...document('Toys', text('Toys')), path: '/Toys' }
+  useDocumentStore.setState({ documents: [file], activeId: 'Toys' })
+  update('Toys', text('Games'))
+  expect(names(), 'a file has its own name').toEqual(['Toys'])
 })

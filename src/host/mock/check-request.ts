@@ -3,6 +3,7 @@ import { mediaTypeOf } from '../../base/media-type'
 import { isRecord, recordOf, textOf } from '../../base/record'
 import { tryJson } from '../../base/try-json'
 import { type OpenApiDocument, ownMember, type Parameter } from '../../openapi/document'
+import { percentDecoded } from '../../openapi/json-pointer'
 import { operationParameters, type PlacedOperation } from '../../openapi/reading/operations'
 import { signInWays } from '../../openapi/reading/sign-in'
 import { dereference } from '../../openapi/references/resolve-reference'
@@ -77,7 +78,7 @@ function sentValues(
       const segments = path.split('/')
       const at = path.includes('+}') ? -1 : segments.indexOf(`{${name}}`)
       const text = at < 0 ? undefined : pathname.split('/').at(at - segments.length)
-      return text === undefined ? undefined : [decodeURIComponent(text)]
+      return text === undefined ? undefined : [percentDecoded(text) ?? text]
     }
   }
 }

@@ -15,6 +15,8 @@ paths:
     post: { responses: { 201: { content: { text/plain: { example: made } } } } }
   /pets/mine:
     get: { responses: { 200: { content: { text/plain: { example: mine } } } } }
+  /cafés:
+    get: { responses: { 200: { content: { text/plain: { example: café } } } } }
   /pets/{id}:
     get: { responses: { 200: { content: { text/plain: { example: any } } } } }
     delete: { responses: { 204: { description: Gone } } }
@@ -59,11 +61,12 @@ test('each operation answers what the document says, below the path of its serve
   const { start } = openMocks()
   const { mock, get } = await start()
   expect(mock).toMatchObject({ basePath: '/v1', requestCount: 0 })
-  expect(mock.routes).toHaveLength(11)
+  expect(mock.routes).toHaveLength(12)
   const json = 'application/json'
   expect(await get('/v1/pets?limit=1')).toEqual([200, json, '["cat"]'])
   expect(await get('/v1/pets', { method: 'POST' })).toEqual([201, 'text/plain', 'made'])
   expect(await get('/v1/pets/mine')).toEqual([200, 'text/plain', 'mine'])
+  expect(await get('/v1/caf%C3%A9s')).toEqual([200, 'text/plain', 'café'])
   expect(await get('/v1/pets/a%2Fb')).toEqual([200, 'text/plain', 'any'])
   expect(await get('/v1/pets/1-7.csv')).toEqual([200, 'text/csv', 'a,b'])
   expect(await get('/v1/pets/-7.csv')).toEqual([200, 'text/plain', 'any'])
@@ -144,7 +147,10 @@ paths:
         - { name: tags, in: query, type: array, items: { type: string, enum: [tame] } }
       responses: { 200: { description: '' } }
   /file:
-    get: { produces: [application/pdf], responses: { 200: { description: '', schema: { type: file } } } }
+    get:
+      produces: [application/pdf]
+      responses:
+        200: { description: '', schema: { type: file }, headers: { Content-Encoding: { type: string, enum: [gzip] } } }
 `)
   const { mock, get } = await start({}, spec)
   const moved = await fetch(`${mock.url}/old`, { redirect: 'manual' })
@@ -163,8 +169,10 @@ paths:
   await post('/pets?limit=0', '{"name":"Luna"}')
   await get('/pets/5?tags=tame', { headers: { 'X-Key': 'any' } })
   await get('/pets/Luna?tags=wild')
+  // Half a letter, as old programs write it.
+  await get('/pets/L%E4na', { headers: { 'X-Key': 'any' } })
   const { requests } = await ask('mock:requests', { mockId: mock.id })
-  expect(requests!.slice(-6).map(({ problems }) => problems)).toEqual([
+  expect(requests!.slice(-7).map(({ problems }) => problems)).toEqual([
     [],
     ['query limit: / must be integer', 'body: /name must be string'],
     ['query limit is missing'],
@@ -175,6 +183,7 @@ paths:
       'path id: / must be integer',
       'query tags: /0 must be equal to one of the allowed values: tame',
     ],
+    ['path id: / must be integer'],
   ])
 
   const playing = await start({ overrides: { 'GET /old': { status: 422 } } }, spec)

@@ -110,6 +110,7 @@ test.each([
   [{ type: 'string', pattern: '^[0-9]{4}$' }, '1234'],
   [{ type: 'string', pattern: '(' }, 'Example text'],
   [{ type: 'string', format: 'date' }, '2025-01-01'],
+  [{ anyOf: [{ type: 'null' }, { type: 'string', format: 'date' }] }, '2025-01-01'],
   [{ type: 'string', contentEncoding: 'base64', contentMediaType: 'image/png' }, 'SGVsbG8='],
   [{ type: 'string', format: 'email' }, 'user@example.com'],
   [{ type: 'string', description: 'The breed, such as "Labrador".' }, 'Labrador'],

@@ -148,10 +148,16 @@ export async function scanProject(
   const handed: string[] = []
   const commented: string[] = []
   const callers = new Callers()
+  const addImported = (path: string, text: string) => {
+    for (const one of importedBeside(root, path, text, (other) => program.has(other))) {
+      program.add(one)
+      addImported(one, read(one) ?? '')
+    }
+  }
   for (const text of program.settings.values()) callers.readSettings(text)
   for (const path of sources) {
     const text = read(path) ?? ''
-    for (const one of importedBeside(root, path, text, (other) => program.has(other))) program.add(one)
+    addImported(path, text)
     // Callers in folders beside the project may use the address of a proxy, which the scan does not see.
     if (!path.startsWith('../')) callers.read(path, text)
     if (mayTakeRouter(text)) handed.push(path)

@@ -81,6 +81,22 @@ function namedByCreator({ methods }: TypeCode, { name, marks }: Field): Mark[] {
     .filter(({ args }) => args.length > 0)
 }
 
+/** What hides a getter holds for whatever overrides it: `@JsonIgnore public abstract String getCategory();` */
+export function hiddenAbove(owner: TypeCode, above: readonly TypeCode[]): TypeCode {
+  const hidden = new Set(
+    above.flatMap(({ methods }) =>
+      methods.filter((one) => markOf(one, 'JsonIgnore')).map(({ name }) => name),
+    ),
+  )
+  const isHidden = ({ name, marks }: FunctionCode) =>
+    hidden.has(name) && !marks.some((one) => one.name.startsWith('Json'))
+  if (!owner.methods.some(isHidden)) return owner
+  const methods = owner.methods.map((one) =>
+    isHidden(one) ? { ...one, marks: [...one.marks, ignored] } : one,
+  )
+  return { ...owner, methods }
+}
+
 /** All that is written of an object, with what the program's own constraints ask of it. */
 export function writtenOfBean(owner: TypeCode, habits: Habits): readonly Field[] {
   const { refusingNull, knowsParameters } = habits

@@ -24,6 +24,7 @@ import {
 import {
   choiceOfBean,
   chosenOfBean,
+  hiddenAbove,
   kindsOfBean,
   serializerOf,
   shapeOf,
@@ -158,6 +159,7 @@ export const javaTypes: TypeRules = {
     ),
   },
   written: writtenOfBean,
+  below: hiddenAbove,
   writer: writerOfBean,
   converter: serializerOf,
   chosen: chosenOfBean,

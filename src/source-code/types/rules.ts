@@ -30,6 +30,8 @@ export interface TypeRules {
   writer?: Writer | readonly Writer[] | ((owner: TypeCode) => Writer | readonly Writer[] | undefined)
   /** The type that all values of this one are turned into before they are written. */
   writtenAs?(owner: TypeCode): Type | undefined
+  /** A type with what those that it builds on say of its members. */
+  below?(owner: TypeCode, above: readonly TypeCode[]): TypeCode
   /**
    * The class that writes all that has a type.
    * @param added those that the program has added for types, by their names

@@ -380,7 +380,7 @@ export class Schemas {
     if (Object.keys(schema).length === 0) {
       this.components.delete(name)
       this.#names.delete(key)
-      return {}
+      return isAnything(schema) ? schema : {}
     }
     this.components.set(name, schema)
     return { $ref: componentPrefix + name }
@@ -495,6 +495,14 @@ export class Schemas {
     )
   }
 
+  #codesAbove(meaning: Meaning, depth = 0): TypeCode[] {
+    if (meaning.is !== 'defined' || depth > mostAbove) return []
+    return this.tracer.meanings.bases(meaning).flatMap((base) => {
+      const of = this.tracer.meanings.of(base)
+      return of.is === 'defined' ? [of.code, ...this.#codesAbove(of, depth + 1)] : []
+    })
+  }
+
   #defined(meaning: Meaning & { is: 'defined' }, depth: number): JsonObject {
     const { code, module, bound } = meaning
     const derive = this.#derivedBy(meaning)
@@ -522,7 +530,8 @@ export class Schemas {
       )
     })
     const spelling = this.#spelling(meaning)
-    const own = this.#object(code, (type) => ({ type, module, bound }), module.language, depth, spelling)
+    const whole = typeRules[module.language].below?.(code, this.#codesAbove(meaning)) ?? code
+    const own = this.#object(whole, (type) => ({ type, module, bound }), module.language, depth, spelling)
     // `class Answer extends HashMap<String, Object>` is written as a map, whatever else it has, and in C# also a list.
     const isCsharp = module.language === 'csharp' && !markOf(code, 'JsonObject', 'DataContract')
     const map = inherited.find((one) => one.additionalProperties !== undefined)

@@ -408,6 +408,11 @@ test('questions name what the user knows, and a database that is connected is no
     ['junction_table_inferred', 'roles_users'],
   ])
   expect(JSON.stringify(questions)).not.toMatch(/schema:|junction:|->/)
+  // One that the document describes, beyond those that are compared, is no stranger.
+  const leftOut = [{ id: 'schema:Log', name: 'Log', tableName: 'logs' }]
+  const liveTables = ['logs', 'audit'].map((name) => table(name, { id: 'bigint' }))
+  const { orphanTables } = reconcileDataModel({ doc: {}, entities: [], leftOut, liveTables })
+  expect(orphanTables.map((orphan) => orphan.table)).toEqual(['audit'])
 })
 
 test('the report reads like one', () => {

@@ -20,6 +20,7 @@ import {
   outside,
   plainTextOf,
   type Typed,
+  textOf,
   unknown,
   type Value,
 } from '../../program/values'
@@ -90,6 +91,10 @@ export const builtIn = (value: Value | undefined): Built | undefined => {
   const one = oneOf(value)
   return one.is === 'outside' && one.path === 'response' ? (one.data as Built) : undefined
 }
+
+/** `"redirect:/cars"` names no page, but where a browser goes on. */
+export const leadsOn = (value: Value | undefined): boolean =>
+  textOf(value)?.startsWith('redirect:') === true || builtIn(value)?.status === '302'
 
 /** What only the running program knows says nothing of it. */
 export const withStatus = (status: string | undefined): Built =>
@@ -165,8 +170,10 @@ export function readMethod(
     return { ...(isJson ? { value: unknown } : held), ...(mediaType && { mediaType }) }
   }
   let isAnswered = false
+  // `if (isNew) return "form"; return "redirect:/cars"`
+  const pages = allOf(value).filter((one) => isPage && !builtIn(one) && !leadsOn(one))
   for (const one of allOf(value)) {
-    const response = builtIn(one)
+    const response = builtIn(one) ?? (isPage && leadsOn(one) ? { status: '302' } : undefined)
     if (!response) continue
     const own = response.status ?? status
     if (response.isUntold) contract.gaps.add('response-schema-unknown')
@@ -178,7 +185,7 @@ export function readMethod(
     else contract.reply({ ...known, ...(isGood ? holds(body) : holding(tracer, undefined, body)) })
     isAnswered = true
   }
-  if (!isAnswered && !(isVoid && isWritten)) {
+  if ((!isAnswered || pages.length > 0) && !(isVoid && isWritten)) {
     const known = hasStatus ? {} : { status, isUsual }
     const nothing = constant(null)
     const isSentEmpty = isVoid && adviceGives(tracer, module, code, nothing) === nothing

@@ -27,6 +27,7 @@ import {
   built,
   builtIn,
   type Dialect,
+  leadsOn,
   nameIn,
   noteHandlers,
   readMethod,
@@ -332,22 +333,9 @@ const dialect: Dialect = {
   produces: (code, type, marks) => mediaOf(code, type, marks, 'produces'),
 }
 
-const redirects = /^[ \t]*return\s+(?:new\s+RedirectView\b|"redirect:)/gm
-const returns = /^[ \t]*return\s+[^\s;]/gm
-
 /** A page has a name, or is another one that people are sent to. */
 const pageDialect: Dialect = {
   ...dialect,
-  status({ tracer, route, contract }, code) {
-    const source = tracer.program.excerpt(route.module.path, code.line, code.lastLine)
-    const [leading, all] = [redirects, returns].map((one) => source.match(one)?.length ?? 0) as [
-      number,
-      number,
-    ]
-    // `if (isNew) return "form"; return "redirect:/cars"`
-    if (leading > 0 && all > leading) contract.reply({ status: '302' })
-    return leading > 0 && all === leading ? '302' : '200'
-  },
   produces: () => 'text/html',
 }
 
@@ -435,6 +423,8 @@ export const spring: Framework = {
       tracer.contract.gaps.add('response-schema-unknown')
       return built({ ...withStatus(statusOf(args[0])), value: args[2] ?? unknown })
     },
+    RedirectView: () => built({ status: '302' }),
+    ModelAndView: ({ args: [view] }) => (leadsOn(view) ? built({ status: '302' }) : undefined),
     // The package of JHipster does that with what a store has found.
     'ResponseUtil.wrapOrNotFound': found,
     // A value, or 404 without one.
