@@ -282,9 +282,9 @@ function argumentFor(
   const isOptional = parameter.optional || isNullable
   const instance = typed ? tracer.instance(typed) : unknown
   const isMet = (type: unknown, name: string): boolean => {
-    // A missing list is read as empty, and controllers read a missing flag as `false` and a number as 0, with which
+    // A missing list or map is read as empty, and controllers read a missing flag as `false` and a number as 0, with which
     // only keys find nothing.
-    if (type === 'array') return false
+    if (type === 'array' || type === 'object') return false
     if (typed && isReference(tracer, typed)) return sent !== 'form' && isStrict(tracer, module) !== false
     return sent === undefined || !/^(?:boolean|integer|number)$/.test(`${type}`) || /id$/i.test(name)
   }

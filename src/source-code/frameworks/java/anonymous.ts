@@ -260,7 +260,9 @@ export const javaLanguage = (usual: SignIn | undefined): Language => ({
   lacking,
   fails: (one) => one === nothing,
   gives: (way, { name, fixed, returns }) =>
-    way.incomplete && fixed && returns && tellsFailure.test(name) ? failure() : undefined,
+    way.incomplete && fixed && !/^(?:void)?$/.test(typeName(returns)) && tellsFailure.test(name)
+      ? failure()
+      : undefined,
   setting: (_, one) => (one.is === 'call' && isTrial.test(nameOf(one.to)) ? plain(false) : undefined),
   isOf: (one, name) =>
     /^(?:HandlerMethod|(?:\w*HttpServlet|Container)(?:Request|Response))$/.test(name)

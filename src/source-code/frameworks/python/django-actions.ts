@@ -2,15 +2,7 @@ import { canonicalJson } from '../../../base/canonical-json'
 import { type JsonObject, recordOf } from '../../../base/record'
 import { documentedView } from '../../libraries/python-spectacular'
 import { Noted } from '../../program/once'
-import {
-  itemsOf,
-  type Located,
-  membersOf,
-  oneOf,
-  outside,
-  plainTextOf,
-  type Value,
-} from '../../program/values'
+import { itemsOf, type Located, oneOf, outside, plainTextOf, type Value } from '../../program/values'
 import { integer } from '../../types/basics'
 import { isEmpty } from '../../types/left-open'
 import { schemasOf } from '../../types/schemas'
@@ -19,12 +11,11 @@ import { noteDocumented } from '../documented-answers'
 import { followHandlers } from '../follow-handlers'
 import { replyToErrors } from '../replies'
 import type { Reading } from '../routes'
-import { attribute, methodNamed, namesIn, type View, viewAt } from './django-classes'
+import { attribute, methodNamed, type View, viewAt } from './django-classes'
 import { ownKey } from './django-data'
-import { noteFilterSet } from './django-filters'
+import { isFiltering, noteFilters } from './django-filters'
 import { answerAsUsual } from './django-page-views'
 import { paged } from './django-pages'
-import { settingsOf } from './django-settings'
 import { readPermissions } from './django-sign-in'
 import { lookupOf } from './django-urls'
 import { responseIn } from './responses'
@@ -39,6 +30,11 @@ export const actionNow = new Noted<string>()
 export function readOwn(reading: Reading, view: View, method: Located<'function'>): void {
   readPermissions(reading, method.code, view)
   if (followView(reading, view)) answerAsUsual(reading, view)
+}
+
+/** `return Response(self.filter_queryset(self.get_queryset()).count())` */
+function noteUsedFilters(reading: Reading, view: View): void {
+  if (isFiltering.in(reading.tracer)) noteFilters(reading, view, recordOf(serializerNow.in(reading.tracer)))
 }
 
 function serializerOf(reading: Reading, view: View, action: string): JsonObject {
@@ -102,31 +98,6 @@ const takesParts = ({ contract }: Reading, schema: JsonObject): boolean =>
       part.schema && canonicalJson(recordOf(part.schema.items ?? part.schema)) === canonicalJson(schema),
   )
 
-/** `filterset_fields = ['status']`, and the words that search and order. */
-function noteFilters(reading: Reading, view: View, schema: JsonObject): void {
-  const { tracer, contract } = reading
-  const said =
-    attribute(tracer, view, 'filter_backends') ?? membersOf(settingsOf(tracer)).get('DEFAULT_FILTER_BACKENDS')
-  const backends = namesIn(said).join()
-  const schemas = schemasOf(tracer)
-  const [thing] = itemsOf(attribute(tracer, view, 'queryset'))
-  const { properties } = schemas.resolved(thing ? schemas.ofValue(thing) : schema)
-  if (/DjangoFilterBackend/.test(backends)) {
-    const fields = attribute(tracer, view, 'filterset_fields')
-    const names = fields?.is === 'object' ? [...fields.members.keys()] : namesIn(fields)
-    for (const name of names) {
-      const { readOnly: _, maxLength: __, ...known } = recordOf(recordOf(properties)[name])
-      contract.query.get(name).schema = known.type === undefined ? { type: 'string' } : known
-    }
-  }
-  if (/DjangoFilter/.test(backends)) {
-    const filters = attribute(tracer, view, 'filterset_class') ?? attribute(tracer, view, 'filter_class')
-    if (filters && !noteFilterSet(reading, filters)) contract.gaps.add('query-unknown')
-  }
-  if (/SearchFilter/.test(backends)) contract.query.get('search').schema = { type: 'string' }
-  if (/OrderingFilter/.test(backends)) contract.query.get('ordering').schema = { type: 'string' }
-}
-
 /** Variables of the path are keys of things, of the types that they have there. */
 export function noteKeys(reading: Reading, sets: ReadonlyMap<string, View>): void {
   for (const [name, view] of sets) {
@@ -161,6 +132,7 @@ export function followView(reading: Reading, view?: View): boolean {
   const answer = answerWith(contract)
   const action = handler.is === 'function' ? handler.code.name : ''
   actionNow.set(reading.tracer, action)
+  isFiltering.set(reading.tracer, undefined)
   if (view) serializerNow.set(reading.tracer, serializerOf(reading, view, action))
   followHandlers(
     reading,
@@ -181,6 +153,7 @@ export function followView(reading: Reading, view?: View): boolean {
     },
   )
   replyToErrors(reading)
+  if (view) noteUsedFilters(reading, view)
   if (handler.is === 'function') fillFromDocumentation(reading, handler)
   return isAlsoUsual
 }

@@ -231,7 +231,11 @@ const ofPackages: Record<string, JsonObject> = {
 }
 
 /** Each model has a number of its own, unless it says otherwise. */
-const model: Derived = ({ code, module }, own, tracer) => {
+const model: Derived = (type, own, tracer) => {
+  const { code, module } = type
+  const isPerson = foreignBases(tracer, type).some((name) => name.endsWith('.AbstractUser'))
+  // `class User(BaseModel, AbstractUser)`
+  if (isPerson && !Object.hasOwn(recordOf(own.properties), 'username')) return person(type, own, tracer)
   const hasKey = code.fields.some(
     ({ name, value }) => name === 'id' || JSON.stringify(value ?? '').includes('"primary_key"'),
   )
@@ -321,11 +325,16 @@ const serializer: Native = ({ tracer, self, named, args }) => {
   return shapeValue('django.serializer', shape)
 }
 
+const isShown = (field: JsonObject): boolean => field.readOnly === true
+
 /** A thing of the model has all fields, also those that nothing has to be sent for. */
-function allWritten(schema: JsonObject): JsonObject {
+function allWritten(
+  schema: JsonObject,
+  isWritten = (field: JsonObject) => field.writeOnly !== true,
+): JsonObject {
   const asked = listOf(schema.required)
   const names = Object.entries(recordOf(schema.properties)).flatMap(([name, one]) =>
-    recordOf(one).writeOnly ? [] : [name],
+    isWritten(recordOf(one)) ? [name] : [],
   )
   const more = names.filter((name) => !asked.includes(name))
   const required = [...asked, ...more]
@@ -464,7 +473,7 @@ export const djangoData: Knowledge = {
         ({ name, fields }) => name === 'Meta' && fields.some((one) => one.name === 'model'),
       )
       const whole = withMethods(type, own, tracer)
-      return isOfModel ? allWritten(modelSerializer(type, whole, tracer)) : whole
+      return isOfModel ? allWritten(modelSerializer(type, whole, tracer)) : allWritten(whole, isShown)
     }),
     'django.forms.ModelForm': (type, own, tracer) => {
       const declared = Object.keys(recordOf(own.properties))
