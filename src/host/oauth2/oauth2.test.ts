@@ -257,7 +257,10 @@ test.each([
       expect(new URL(back).port).toBe(new URL(page).port)
       for (const foreign of ['state=guessed', 'code=stolen', 'error=access_denied'])
         expect((await fetch(`${back.split(/[?#]/)[0]}?${foreign}`)).status, foreign).toBe(400)
-      const first = await (await fetch(back)).text()
+      const answer = await fetch(back)
+      // What it leads to would read the code in its address.
+      expect(answer.headers.get('referrer-policy')).toBe('no-referrer')
+      const first = await answer.text()
       if (back.includes('#')) {
         // As the page that comes does it.
         expect(first).toContain('location.hash')

@@ -789,7 +789,8 @@ export class Statements {
           // Its type may name properties that were not passed: `options: { method?: 'put' }`.
           if (isLeftOut(value, key) || isNowhere(found)) found = other
           else if (found.is === 'input') {
-            found.input.required ??= false
+            // `{ id = null }` is no value to go on with.
+            if (other.is !== 'constant' || other.value !== null) found.input.required ??= false
             found.input.resembles(other)
           }
           // `const { PREFIX = '/api' } = process.env`

@@ -380,7 +380,7 @@ export class Schemas {
     if (Object.keys(schema).length === 0) {
       this.components.delete(name)
       this.#names.delete(key)
-      return {}
+      return isAnything(schema) ? schema : {}
     }
     this.components.set(name, schema)
     return { $ref: componentPrefix + name }

@@ -13,7 +13,7 @@ import { branches, controllerRouter, style } from './aspnet-branches'
 import { conventions, conventionsOf } from './aspnet-conventions'
 import { closeAll, endpoints } from './aspnet-endpoints'
 import { answersErrors, madeResults, readHandler, results } from './aspnet-handlers'
-import { json } from './aspnet-json'
+import { json, noteJsonElsewhere } from './aspnet-json'
 import {
   filterMethod,
   groupOf,
@@ -264,7 +264,10 @@ export const aspnet: Framework = {
     readPage(tracer, module)
     read(tracer, module)
   },
-  readAll: readLonePages,
+  readAll: (tracer) => {
+    noteJsonElsewhere(tracer)
+    readLonePages(tracer)
+  },
   standsAt: pathBase,
   calls: {
     'any.UsePathBase': usePathBase,
