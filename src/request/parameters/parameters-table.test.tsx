@@ -28,7 +28,7 @@ test('where parameters are designed, the value that is typed is their one exampl
   function Design() {
     const [shown, setShown] = useState(parameters)
     parameters = shown
-    return <ParametersTable mode="design" parameters={shown} onChange={setShown} />
+    return <ParametersTable mode="design" showType parameters={shown} onChange={setShown} />
   }
   render(<Design />)
   const page = screen.getByLabelText<HTMLInputElement>('Value for page')
@@ -36,6 +36,11 @@ test('where parameters are designed, the value that is typed is their one exampl
   fireEvent.change(page, { target: { value: '2' } })
   expect(page.value).toBe('2')
   expect(parameters).toEqual([{ name: 'page', in: 'query', example: '2' }, sort])
+  fireEvent.change(screen.getByLabelText('Type for sort'), { target: { value: 'boolean' } })
+  expect(parameters).toEqual([
+    { name: 'page', in: 'query', example: '2' },
+    { ...sort, schema: { type: 'boolean' } },
+  ])
 })
 
 test('rows are switched, set up, filled and deleted each by itself, or all that are ticked together', async () => {
