@@ -1,5 +1,5 @@
 import { isRecord, listOf } from '../../base/record'
-import type { Argument, Expression, Field, FunctionCode, Parameter, TypeCode } from '../code'
+import type { Argument, Expression, Field, FunctionCode, Parameter, Type, TypeCode } from '../code'
 import type { Contract } from '../program/contract'
 import type { Meaning } from '../program/meanings'
 import { type Call, type Knowledge, methodsOf, type Native, type Tracing } from '../program/natives'
@@ -271,6 +271,20 @@ function* madeIn(code: unknown): Generator<{ name: string; args: readonly Argume
   for (const part of Object.values(code)) yield* madeIn(part)
 }
 
+/** `mapper.Map<CreateCar>(request)`, `request.Adapt<CreateCar>()`: fields keep their names. */
+function* mappedIn(code: unknown, whole: readonly string[]): Generator<Type> {
+  if (Array.isArray(code)) for (const part of code) yield* mappedIn(part, whole)
+  if (!isRecord(code)) return
+  const { is, to, args, types } = code
+  const [type] = listOf(types) as Type[]
+  const isMapper = is === 'call' && isRecord(to) && /^(?:Map|Adapt)$/.test(`${to.name}`)
+  const from =
+    isMapper && isRecord(to) ? [to.of, ...(listOf(args) as Argument[]).map(({ value }) => value)] : []
+  if (type && from.some((one) => isRecord(one) && one.is === 'name' && whole.includes(`${one.name}`)))
+    yield type
+  for (const part of Object.values(code)) yield* mappedIn(part, whole)
+}
+
 /** Notes the fields that a command wants to have which the handler fills with them, one by one. */
 export function noteHandedOn(tracer: Tracing, { code, scope }: Located<'function'>, body: Defined): void {
   const { module } = scope
@@ -279,7 +293,13 @@ export function noteHandedOn(tracer: Tracing, { code, scope }: Located<'function
     return of?.is === 'defined' && of.code === body.code
   }
   const whole = code.parameters.filter(isBody).map(({ name }) => name)
-  for (const { name, args } of whole.length > 0 ? madeIn(code.body) : []) {
+  if (whole.length === 0) return
+  for (const type of mappedIn(code.body, whole)) {
+    const made = tracer.meanings.of({ type, module })
+    for (const one of (made.is === 'defined' && validators(tracer).get(made.code)) || [])
+      applyRules(tracer, rulesIn(tracer, one), body)
+  }
+  for (const { name, args } of madeIn(code.body)) {
     const made = tracer.meanings.of({ type: { is: 'named', name, of: [] }, module })
     const checks = made.is === 'defined' ? validators(tracer).get(made.code) : undefined
     if (made.is !== 'defined' || !checks) continue
