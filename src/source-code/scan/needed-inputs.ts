@@ -114,7 +114,7 @@ const isFailed = ({ how, status, value }: Outcome): boolean =>
 
 const saysWhether = /^(?:success|ok|is_?ok)$/i
 const saysHow = /^(?:status|result)$/i
-const saysCode = /^(?:code|err_?(?:no|code))$/i
+const saysCode = /^(?:(?:result|res(?:p(?:onse)?)?|rsp|ret(?:urn)?|status|err(?:or)?|biz)_?)?code$|^err_?no$/i
 
 /** `{ success: false, message: 'Which?' }`, whatever the status */
 function saysFailure(value: Thing | undefined): boolean {

@@ -2,7 +2,7 @@ import { canonicalJson } from '../../../base/canonical-json'
 import { type JsonObject, recordOf } from '../../../base/record'
 import { documentedView } from '../../libraries/python-spectacular'
 import { Noted } from '../../program/once'
-import { itemsOf, type Located, oneOf, outside, plainTextOf, type Value } from '../../program/values'
+import { itemsOf, type Located, oneOf, outside, plainTextOf, unknown, type Value } from '../../program/values'
 import { integer } from '../../types/basics'
 import { isEmpty } from '../../types/left-open'
 import { schemasOf } from '../../types/schemas'
@@ -12,7 +12,7 @@ import { followHandlers } from '../follow-handlers'
 import { sourceOf } from '../handler-code'
 import { replyToErrors } from '../replies'
 import type { Reading } from '../routes'
-import { attribute, methodNamed, type View, viewAt } from './django-classes'
+import { attribute, basesOf, methodNamed, typeOf, type View, viewAt } from './django-classes'
 import { ownKey } from './django-data'
 import { isFiltering, noteFilters } from './django-filters'
 import { answerAsUsual } from './django-page-views'
@@ -152,6 +152,12 @@ export function followView(reading: Reading, view?: View): boolean {
       }
       // `if isinstance(found, HttpResponse): return found`: a thing of the store is no answer.
       if (value.is === 'instance') return
+      // `return show_results(request)`, where that is `Results.as_view()`
+      const type = typeOf(reading.tracer, value)
+      if (type.is === 'type' && basesOf(reading.tracer, type).some((name) => name.endsWith('View'))) {
+        contract.reply({ value: unknown })
+        return
+      }
       const response = responseIn(value)
       if (response) contract.reply(response)
       else answer(value)
