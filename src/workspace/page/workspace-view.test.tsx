@@ -437,6 +437,8 @@ test('each way to a tab leads to that tab, and each way to close one closes no o
     await waitFor(() => expect(selected()).toContain(name))
   }
   await click('Show open tabs')
+  const present = await screen.findByLabelText('Current tab')
+  expect(present.closest('button')!.textContent).toContain('Add')
   fireEvent.change(await screen.findByLabelText('Search open tabs'), { target: { value: 'TRIAL' } })
   await user.type(screen.getByLabelText('Search open tabs'), '{Enter}')
   await waitFor(() => expect(selected()).toContain('Trial'))
