@@ -77,7 +77,7 @@ export function waysThrough(
 }
 
 /** Limits for requests that lack an input, which only help to tell which of them are needed. */
-const allOfThem = 1_500_000
+const allOfThem = 1_000_000
 /** Go tests the error of each call, and so has more execution paths. */
 const limitsOf = ({ hasZeros }: Language) => (hasZeros ? [64, 10_000] : [16, 3000]) as [number, number]
 const spentOnThem = new WeakMap<Tracing, number>()
