@@ -679,7 +679,7 @@ function startAll(tracer: Tracer, modules: readonly Module[], matters: (module: 
 
 /** `router.get('/users', …)`, `@app.route("/users")`, `[HttpGet]` and their like */
 const addsRoute =
-  /\b\w*(?:router|routes|app|server|fastify)\.(?:get|post|put|patch|delete)\(\s*['"`]\/|@\w+\.(?:route|get|post|put|patch|delete)\(\s*['"]|@(?:Get|Post|Put|Patch|Delete)Mapping\b|\[Http(?:Get|Post|Put|Patch|Delete)\b|\bRoute::(?:get|post|put|patch|delete)\(/i
+  /\b\w*(?:router|routes|app|server|fastify)\.(?:get|post|put|patch|delete)\(\s*['"`]\/|@\w+\.(?:route|get|post|put|patch|delete)\(\s*['"]|@\w*Route\(\s*['"](?:get|post|put|patch|delete)['"],\s*['"]|@(?:Get|Post|Put|Patch|Delete)Mapping\b|\[Http(?:Get|Post|Put|Patch|Delete)\b|\bRoute::(?:get|post|put|patch|delete)\(/i
 /** Examples in documentation add nothing. */
 const comments = /(?<![\w'"`/])\/\*[\s\S]*?(?:\*\/|(?![\s\S]))|"""[\s\S]*?"""|^[ \t]*(?:\/\/|#(?!\[)|\*).*$/gm
 const blank = (text: string) => text.replace(/[^\n]/g, ' ')

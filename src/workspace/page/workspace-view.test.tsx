@@ -273,6 +273,21 @@ test('of several open requests, those that are asked for close, and one that fai
   await user.click(await screen.findByRole('menuitem', { name: 'Close others' }))
   await waitFor(() => expect(tabs()).toHaveLength(1))
   expect(tabs()[0]!.title).toMatch(/GET \/pets$/)
+  const closeAll = async () => {
+    fireEvent.contextMenu(screen.getByRole('tab', { name: /List/ }))
+    await user.click(await screen.findByRole('menuitem', { name: 'Close all' }))
+    await screen.findByText('Discard changes')
+  }
+  await closeAll()
+  await user.keyboard('{Escape}')
+  await waitFor(() => expect(screen.queryByText('Discard changes')).toBeNull())
+  expect(tabs()).toHaveLength(1)
+  await closeAll()
+  await click('Discard changes')
+  await waitFor(() => expect(tabs()).toEqual([]))
+  await click('New request')
+  await waitFor(() => expect(tabs()).toHaveLength(1))
+  expect(sessionOf('get')).toBeUndefined()
 })
 
 test('what was learned goes into the document once its user has seen what a colleague has changed there', async () => {
@@ -422,6 +437,8 @@ test('each way to a tab leads to that tab, and each way to close one closes no o
     await waitFor(() => expect(selected()).toContain(name))
   }
   await click('Show open tabs')
+  const present = await screen.findByLabelText('Current tab')
+  expect(present.closest('button')!.textContent).toContain('Add')
   fireEvent.change(await screen.findByLabelText('Search open tabs'), { target: { value: 'TRIAL' } })
   await user.type(screen.getByLabelText('Search open tabs'), '{Enter}')
   await waitFor(() => expect(selected()).toContain('Trial'))

@@ -1,6 +1,6 @@
 import { type JsonObject, recordOf } from '../../../base/record'
 import { type FunctionCode, type Parameter, returnedIn, type Type, type TypeCode } from '../../code'
-import { noteOwnChecks } from '../../libraries/csharp-validation'
+import { noteHandedOn, noteOwnChecks } from '../../libraries/csharp-validation'
 import { givesNothing } from '../../program/calls'
 import { type Contract, formType, type Reply } from '../../program/contract'
 import type { Meaning } from '../../program/meanings'
@@ -415,7 +415,10 @@ export function readHandler(reading: Reading, handler: Located<'function'>, sent
   const { body } = contract
   if (body.typed) noteAsked(tracer, body.typed, sent === 'body')
   const read = body.typed && tracer.meanings.of(body.typed)
-  if (read?.is === 'defined') noteOwnChecks(tracer, handler.self, read, reading.path)
+  if (read?.is === 'defined') {
+    noteOwnChecks(tracer, handler.self, read, reading.path)
+    noteHandedOn(tracer, handler, read)
+  }
   noteHandler(reading, handler)
   noteAnswers(reading, handler, value, said, sent !== undefined && !writesNull(tracer))
   noteDocumented(contract, schemasOf(tracer), unsaid)

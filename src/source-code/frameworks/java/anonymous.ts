@@ -329,7 +329,8 @@ function lacking(way: Way, name: string, args: Given): Thing | undefined {
 /** What services out of sight were given, who may have filled in what it lacks: `cars.save(car)`. */
 export const handedOn = new WeakSet<Thing>()
 
-const tellsFailure = /^(?:fail(?:ed|ure)?|error|badRequest|invalid)(?=[A-Z]|$)/
+const tellsFailure =
+  /^(?:fail(?:ed|ure)?|error|badRequest|invalid)(?=[A-Z]|$)|^(?:gen|make|build|return)(?:Fail|Error)/
 const failure = () => objectOf({ code: plain(500) })
 const checksToken = /(?:^|\.)(?:parse\w*(?:Claims|Jws|Jwt|Token)|decode\w*|verify\w*|validate\w*)$/
 

@@ -363,7 +363,7 @@ const areTorn = (rules: Chain['rules']): boolean =>
 
 /** Packages that may ask for a sign-in by themselves, as the build names them. */
 const guards =
-  /(?:shiro[\w-]*starter|keycloak|pac4j|cas-client|sureness|hsweb-authorization|(?:starter|spring|smallrye)[\w-]*jwt|[-.]sso)\b/i
+  /(?:keycloak|pac4j|cas-client|sureness|hsweb-authorization|(?:starter|spring|smallrye)[\w-]*jwt|[-.]sso)\b/i
 /** Spring Security does so until a program has rules of its own. */
 const springGuards = /(?:starter-(?:security|oauth2|sso)|security-(?:web|config|oauth2))\b/i
 const isBuiltWith = (words: RegExp) =>
@@ -378,7 +378,7 @@ const isBuiltWith = (words: RegExp) =>
 /** What a build of Maven says of versions and other modules is no dependency. */
 const besideNeeds = /<(modules|properties|dependencyManagement)>[\s\S]*?<\/\1>/g
 const hasGuardsBesideShiro = isBuiltWith(guards)
-/** Shiro's packages ask nobody until a program makes its filter. */
+/** Shiro's packages ask nobody until a program makes its filter, or one of them does. */
 const hasShiro = onceAround(({ program }, file) =>
   [...program.paths].some(
     (path) =>
@@ -388,8 +388,9 @@ const hasShiro = onceAround(({ program }, file) =>
       /\bShiroFilter|\[urls\]/.test(program.excerpt(path, 1, Number.POSITIVE_INFINITY)),
   ),
 )
+const startsShiro = isBuiltWith(/\bshiro[\w-]*starter\b/)
 const hasGuards = (tracer: Tracing, file: string): boolean =>
-  hasGuardsBesideShiro(tracer, file) || hasShiro(tracer, file)
+  hasGuardsBesideShiro(tracer, file) || startsShiro(tracer, file) || hasShiro(tracer, file)
 /** This one does so where an interceptor tells it to. */
 const hasSaToken = isBuiltWith(/\bsa-token\b/i)
 const hasSpringGuards = isBuiltWith(springGuards)

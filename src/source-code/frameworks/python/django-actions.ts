@@ -2,16 +2,17 @@ import { canonicalJson } from '../../../base/canonical-json'
 import { type JsonObject, recordOf } from '../../../base/record'
 import { documentedView } from '../../libraries/python-spectacular'
 import { Noted } from '../../program/once'
-import { itemsOf, type Located, oneOf, outside, plainTextOf, type Value } from '../../program/values'
+import { itemsOf, type Located, oneOf, outside, plainTextOf, unknown, type Value } from '../../program/values'
 import { integer } from '../../types/basics'
 import { isEmpty } from '../../types/left-open'
 import { schemasOf } from '../../types/schemas'
 import { answerWith } from '../answered-value'
 import { noteDocumented } from '../documented-answers'
 import { followHandlers } from '../follow-handlers'
+import { sourceOf } from '../handler-code'
 import { replyToErrors } from '../replies'
 import type { Reading } from '../routes'
-import { attribute, methodNamed, type View, viewAt } from './django-classes'
+import { attribute, basesOf, methodNamed, typeOf, type View, viewAt } from './django-classes'
 import { ownKey } from './django-data'
 import { isFiltering, noteFilters } from './django-filters'
 import { answerAsUsual } from './django-page-views'
@@ -64,7 +65,7 @@ export function readAction(reading: Reading, view: View, action: string, own?: L
   noteKeys(reading, new Map([[lookupOf(reading.tracer, view), view]]))
   const isAlsoUsual = own !== undefined && followView(reading, view)
   // What it finds things by may stand in the query.
-  if (!own && contract.method === 'GET') {
+  if ((!own || isAlsoUsual) && contract.method === 'GET') {
     const asked = methodNamed(reading.tracer, view, 'get_queryset')
     if (asked) reading.tracer.call(asked, [], view.module)
   }
@@ -72,7 +73,7 @@ export function readAction(reading: Reading, view: View, action: string, own?: L
   if (own && !isAlsoUsual && takesParts(reading, schema)) {
     // What the view writes into them before they are checked isn't sent.
     contract.gaps.add('body-schema-unknown')
-  } else if (takesThing.test(action) && contract.method !== 'GET' && (isAlsoUsual || !readsParts(contract))) {
+  } else if (takesThing.test(action) && contract.method !== 'GET' && !takesOther(reading, own)) {
     contract.bodyAs('application/json').schema ??=
       action === 'partial_update' ? schemasOf(reading.tracer).partial(schema) : schema
   }
@@ -86,8 +87,12 @@ export function readAction(reading: Reading, view: View, action: string, own?: L
 
 const takesThing = /^(?:create|update|partial_update)$/
 
-/** `lines = request.data['lines']`: what a method reads for itself is the body, whatever it makes of it then. */
-const readsParts = ({ body }: Reading['contract']): boolean => body.members.size > 0 && !body.schema
+/** `lines = request.data['lines']`: what a method reads for itself is the body, unless it leaves the rest to the framework. */
+const takesOther = ({ tracer, contract }: Reading, own: Located<'function'> | undefined): boolean =>
+  own !== undefined &&
+  contract.body.members.size > 0 &&
+  !contract.body.schema &&
+  !/\bsuper\([^)]*\)\.(?:create|(?:partial_)?update)\(/.test(sourceOf(tracer, own))
 
 /** `self.get_serializer(data=request.data['lines'], many=True)`: the serializer describes a part of the body. */
 const takesParts = ({ contract }: Reading, schema: JsonObject): boolean =>
@@ -147,6 +152,12 @@ export function followView(reading: Reading, view?: View): boolean {
       }
       // `if isinstance(found, HttpResponse): return found`: a thing of the store is no answer.
       if (value.is === 'instance') return
+      // `return show_results(request)`, where that is `Results.as_view()`
+      const type = typeOf(reading.tracer, value)
+      if (type.is === 'type' && basesOf(reading.tracer, type).some((name) => name.endsWith('View'))) {
+        contract.reply({ value: unknown })
+        return
+      }
       const response = responseIn(value)
       if (response) contract.reply(response)
       else answer(value)

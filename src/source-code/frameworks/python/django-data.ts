@@ -305,15 +305,19 @@ export function takeAs(tracer: Tracing, input: Input, schema: JsonObject): void 
   else input.schema = schema
 }
 
+/** `partial=True`, and `partial=kwargs.pop('partial', False)`, which the framework says of a PATCH */
+export const takesPart = ({ named, tracer }: Call): boolean =>
+  isTrue(named.get('partial')) || (named.has('partial') && tracer.contract.method === 'PATCH')
+
 /** A serializer with data from a request checks it; around a thing, it writes that. */
-const serializer: Native = ({ tracer, self, named, args }) => {
+const serializer: Native = (call) => {
+  const { tracer, self, named, args } = call
   const schemas = schemasOf(tracer)
   const schema = schemas.ofValue(self)
   const whole = isTrue(named.get('many')) ? { type: 'array', items: schema } : schema
   const data = oneOf(named.get('data') ?? args[1])
   // `OrderSerializer(order, data=request.data, partial=True)` takes what is to be changed alone.
-  if (data.is === 'input')
-    takeAs(tracer, data.input, isTrue(named.get('partial')) ? schemas.partial(whole) : whole)
+  if (data.is === 'input') takeAs(tracer, data.input, takesPart(call) ? schemas.partial(whole) : whole)
   // As a field of another one it says what that holds.
   const isShown = isTrue(named.get('read_only'))
   const needed = named.get('required')
