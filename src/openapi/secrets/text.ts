@@ -105,7 +105,7 @@ export const publicMarkup = (text: string, standIn?: StandIn): string =>
 /** The elements of XML whose names tell that they hold a secret. */
 export const publicElements = (text: string, standIn: StandIn = asRedacted): string =>
   text.replace(
-    /(<([\w:.-]{1,80})(?![\w:.-])[^<>]*>)([^<>]+)(?=<\/\2>)/g,
+    /(<([\w:.-]{1,80})(?![\w:.-])[^<>]*>(?:<!\[CDATA\[)?)([^<>]+?)(?=(?:\]\]>)?<\/\2>)/g,
     (all, tag: string, name: string, value: string) =>
       isSecretValue(name, value) && !isOpen(value) ? tag + standIn(value, name) : all,
   )
