@@ -32,6 +32,8 @@ export interface TypeRules {
   writtenAs?(owner: TypeCode): Type | undefined
   /** A type with what those that it builds on say of its members. */
   below?(owner: TypeCode, above: readonly TypeCode[]): TypeCode
+  /** What a type takes over of the fields of one above it. */
+  inherited?(owner: TypeCode, above: JsonObject, spelling: string | undefined): JsonObject
   /**
    * The class that writes all that has a type.
    * @param added those that the program has added for types, by their names

@@ -32,7 +32,7 @@ import { addedConverters } from './added-converters'
 import { anything, isAnything, markOf, respelled, someFields, someObject } from './basics'
 import { askedIn, givenIn, groupsIn, sentFor, withGiven, withGroups, withSent } from './given'
 import { holdsUnknown, isEmpty } from './left-open'
-import { bringsNoFields, inheritedBy } from './python'
+import { bringsNoFields } from './python'
 import type { Habits, Property, Writing } from './rules'
 import { typeRules } from './type-rules'
 
@@ -541,7 +541,7 @@ export class Schemas {
     const hasFields = isRecord(own.properties) && Object.keys(own.properties).length > 0
     const parents = inherited
       .filter((one) => isRecord(one.properties))
-      .map((one) => (module.language === 'python' ? inheritedBy(code, one, spelling) : one))
+      .map((one) => typeRules[module.language].inherited?.(code, one, spelling) ?? one)
     const isPart =
       module.language === 'python' &&
       (inherited.some((one) => one['x-discovery-incomplete']) || this.#buildsOnOthers(meaning))
