@@ -1,4 +1,4 @@
-import { type JsonObject, listOf, recordOf } from '../../base/record'
+import type { JsonObject } from '../../base/record'
 import type { Argument, Field, FunctionCode, Mark, Type, TypeCode } from '../code'
 import {
   anything,
@@ -104,26 +104,11 @@ export function hiddenAbove(owner: TypeCode, above: readonly TypeCode[]): TypeCo
 }
 
 /** An override may hide what the type above shows: `@JsonIgnore @Override public Long getLastModified()`. */
-export function inheritedOfBean(
-  owner: TypeCode,
-  above: JsonObject,
-  spelling: string | undefined,
-): JsonObject {
-  const hidden = new Set(
-    owner.methods.flatMap((one) => {
-      const name = markOf(one, 'JsonIgnore') && propertyOf(one)
-      return name ? [spelling ? respelled(name, spelling) : name] : []
-    }),
-  )
-  if (hidden.size === 0) return above
-  const kept = Object.entries(recordOf(above.properties)).filter(([name]) => !hidden.has(name))
-  const required = listOf(above.required).filter((name) => !hidden.has(`${name}`))
-  return {
-    ...above,
-    properties: Object.fromEntries(kept),
-    ...(above.required !== undefined && { required }),
-  }
-}
+export const hiddenByBean = ({ methods }: TypeCode, spelling: string | undefined): readonly string[] =>
+  methods.flatMap((one) => {
+    const name = markOf(one, 'JsonIgnore') && propertyOf(one)
+    return name ? [spelling ? respelled(name, spelling) : name] : []
+  })
 
 /** All that is written of an object, with what the program's own constraints ask of it. */
 export function writtenOfBean(owner: TypeCode, habits: Habits): readonly Field[] {

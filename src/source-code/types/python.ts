@@ -87,7 +87,6 @@ const pageOf = (place: Record<string, JsonObject>) => (of: JsonObject) => {
 }
 
 export const pythonTypes: TypeRules = {
-  inherited: inheritedBy,
   basics: {
     ...each('str SecretStr StrictStr constr pathlib.Path FilePath DirectoryPath', string),
     ...each('int conint StrictInt PositiveInt NonNegativeInt NegativeInt NonPositiveInt', integer),
@@ -181,7 +180,7 @@ export const bringsNoFields =
   /(?:^|\.)(?:object|ABC|Generic|Protocol|TypedDict|NamedTuple|Struct|Model|Schema|Serializer|Enum|AsyncAttrs|MappedAsDataclass|\w*(?:Mixin|BaseModel|GenericModel|SQLModel|DeclarativeBase|Settings|Form|Field|View|QuerySet|Manager|Exception))$/
 
 /** What a model takes over from one above it: spelled as it spells all, and without what it names anew by an alias. */
-function inheritedBy(owner: TypeCode, above: JsonObject, spelling: string | undefined): JsonObject {
+export function inheritedBy(owner: TypeCode, above: JsonObject, spelling: string | undefined): JsonObject {
   const renamed = owner.fields.filter((field) => {
     const name = pythonTypes.property(field, owner)?.name
     return field.type && name !== undefined && name !== field.name
