@@ -19,7 +19,7 @@ export interface TypeRules {
   /** A field as a property of an object; undefined for one that stays inside. */
   property(field: Field, owner: TypeCode): Property | undefined
   /** Properties of the types above one that it takes out. */
-  hides?(owner: TypeCode): readonly string[]
+  hides?(owner: TypeCode, spelling: string | undefined): readonly string[]
   /** How the names of all fields are spelled in JSON, where their type says it. */
   spelling?(owner: TypeCode): string | undefined
   /** The usual name of a field in JSON, where the code sets none. */

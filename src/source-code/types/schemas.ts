@@ -540,7 +540,7 @@ export class Schemas {
     const all = isCsharp && inherited.find((one) => one.type === 'array')
     if (all) return all
     const hasFields = isRecord(own.properties) && Object.keys(own.properties).length > 0
-    const hidden = typeRules[module.language].hides?.(code) ?? []
+    const hidden = typeRules[module.language].hides?.(code, spelling) ?? []
     const parents = inherited
       .filter((one) => isRecord(one.properties))
       .map((one) => (hidden.length > 0 ? this.#without(one, hidden) : one))
