@@ -30,6 +30,7 @@ import {
 } from '../program/values'
 import { addedConverters } from './added-converters'
 import { anything, isAnything, markOf, respelled, someFields, someObject } from './basics'
+import { isNullAtFirst } from './csharp-references'
 import { isFetched } from './fetched-rows'
 import { askedIn, givenIn, groupsIn, sentFor, withGiven, withGroups, withSent } from './given'
 import { holdsUnknown, isEmpty } from './left-open'
@@ -558,8 +559,10 @@ export class Schemas {
     const all = isCsharp && inherited.find((one) => one.type === 'array')
     if (all) return all
     const hasFields = isRecord(own.properties) && Object.keys(own.properties).length > 0
+    const hidden = typeRules[module.language].hides?.(code, spelling) ?? []
     const parents = inherited
       .filter((one) => isRecord(one.properties))
+      .map((one) => (hidden.length > 0 ? this.#without(one, hidden) : one))
       .map((one) => (module.language === 'python' ? inheritedBy(code, one, spelling) : one))
     const isPart =
       module.language === 'python' &&
@@ -662,12 +665,18 @@ export class Schemas {
       }
       const whole = limited(said, property.schema)
       const name = nameWritten(field, property, language, spelling)
-      properties[name] = property.isNullable ? orNull(whole) : whole
-      if (shape ? !shape.isOptional : property.required && (typed || language !== 'python'))
+      const mayBeNull = property.isNullable || (typed && isNullAtFirst(this.tracer, field, typed))
+      const full = mayBeNull ? orNull(whole) : whole
+      const omits = property.omits ?? this.habits.omits
+      properties[name] = omits ? withoutNull(full) : full
+      const isLeftOut =
+        omits === 'usual' || (omits && canonicalJson(properties[name]) !== canonicalJson(full))
+      if (shape ? !shape.isOptional : property.required && !isLeftOut && (typed || language !== 'python'))
         required.push(name)
-      // Elsewhere than in Python, a part that has to have something has to be there itself.
+      // Where a missing part isn't null, one that has to have something has to be there itself.
       const isAsked =
-        shape !== undefined || (language !== 'python' && askedIn(this.resolved(whole)).length > 0)
+        shape !== undefined ||
+        (!/^(?:python|csharp)$/.test(language) && askedIn(this.resolved(whole)).length > 0)
       if (property.isGiven && !isAsked) given.push(name)
       if (property.groups) groups[name] = property.groups
     }
