@@ -86,9 +86,11 @@ export function readSecurity(tracer: Tracing, type: TypeCode, module: Module): v
 function noteForgery(tracer: Tracing, chain: Chain, type: TypeCode, module: Module): void {
   const source = sourceOf(tracer, module, type)
   const isOwn =
-    /\bcsrf\b[\s\S]*\bdisable\b|csrfTokenRepository|CsrfProtectionMatcher|\.(?:apply|with)\(/i.test(source) ||
+    /\bcsrf\b[\s\S]*\bdisable\b|csrfTokenRepository|\.(?:apply|with)\(/i.test(source) ||
     buildsOn(type, 'ResourceServerConfigurerAdapter')
-  if (!isOwn) chain.forgery = { spared: [], ...chain.forgery, header: 'X-CSRF-TOKEN' }
+  // Which requests a matcher of the program's own means is out of sight.
+  const isForSome = source.includes('CsrfProtectionMatcher')
+  if (!isOwn) chain.forgery = { spared: [], ...chain.forgery, header: 'X-CSRF-TOKEN', isForSome }
 }
 
 const buildsOn = ({ bases }: TypeCode, name: string): boolean =>
@@ -210,7 +212,7 @@ function noteRules(reading: Reading): void {
     const input = contract.header.get(forgery.header)
     input.schema = { type: 'string' }
     // A browser can't send tokens for others.
-    input.required = !ways.some(({ name }) => name === 'bearerAuth')
+    input.required = !forgery.isForSome && !ways.some(({ name }) => name === 'bearerAuth')
   }
   const found = asked.map(({ rules }) => untilSure(rules.filter(isMeant)))
   if (found.some(areTorn) && !isRefused && !contract.isOpen) {
