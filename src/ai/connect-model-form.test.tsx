@@ -3,6 +3,7 @@ import { cleanup, render, screen } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { afterEach, expect, test, vi } from 'vitest'
 import { i18nReady } from '../platform/texts-ready'
+import { appToaster } from '../ui-kit/app-toaster'
 import { takeBackend, useAiBackend } from './ai-backend'
 import { ConnectModelForm } from './connect-model-form'
 
@@ -37,6 +38,17 @@ test('a model is connected with what was typed; who closes the form calls off th
     { address: 'ai.test', model: 'm', key: 'a-key' },
   ])
   expect(connect.mock.calls[0]![0], 'no key keeps the one that is stored').not.toHaveProperty('key')
+
+  const disconnect = vi.fn(async (): Promise<object> => ({ success: false, error: 'The disk is full.' }))
+  vi.stubGlobal('aiModelApi', { connect, disconnect })
+  const notices = vi.spyOn(appToaster, 'create')
+  await user.type(screen.getByLabelText('Model'), '1')
+  await press('Disconnect')
+  await vi.waitFor(() => expect(notices.mock.lastCall?.[0].title).toBe('The disk is full.'))
+  expect(onDone).toHaveBeenCalledOnce()
+  disconnect.mockResolvedValueOnce({ success: true, backend: { kind: 'none' } })
+  await press('Disconnect')
+  expect([useAiBackend.getState().backend, onDone.mock.calls.length]).toEqual([{ kind: 'none' }, 2])
 
   await user.type(screen.getByLabelText('Model'), '2')
   connect.mockReturnValueOnce(new Promise(() => {}))

@@ -5,6 +5,7 @@ import { newId } from '../base/id'
 import { granted } from '../bridge/answers'
 import { Form } from '../platform/form'
 import { HandInButton } from '../platform/hand-in-button'
+import { showErrorToast } from '../ui-kit/app-toaster'
 import { Button } from '../ui-kit/button'
 import { Notice } from '../ui-kit/notice'
 import { TextInput } from '../ui-kit/text-input'
@@ -42,8 +43,12 @@ export function ConnectModelForm({ onDone }: { onDone: () => void }) {
   }
 
   async function disconnect() {
-    takeBackend(granted(await window.aiModelApi!.disconnect()).backend)
-    onDone()
+    try {
+      takeBackend(granted(await window.aiModelApi!.disconnect()).backend)
+      onDone()
+    } catch (error) {
+      showErrorToast(errorText(error), undefined, 'model')
+    }
   }
 
   const edit = (set: (text: string) => void) => ({

@@ -2,12 +2,12 @@ import { expect, test } from 'vitest'
 import { isSaidOpenly, keepsSecrets, rememberSecrets, secretsAndWords, speaksOpenly } from './secrets-of-page'
 
 test('a password that is a word of the document hides nothing of it', async () => {
-  keepsSecrets(() => ['available', 'swordfish', 'hunter22x', 'example'])
-  speaksOpenly((word, asItsOwn) => word === 'available' || (word === 'example1' && !asItsOwn))
+  keepsSecrets(() => ['available', 'swordfish', 'hunter22x', 'example', 'example2'])
+  speaksOpenly((word, asItsOwn) => word === 'available' || (/^example\d/.test(word) && !asItsOwn))
   // Nobody has typed an example that was sent as it stands.
   rememberSecrets(['example1'])
   const { secrets, words } = await secretsAndWords()
-  expect([...secrets]).toEqual(['swordfish', 'hunter22x', 'example'])
+  expect([...secrets]).toEqual(['swordfish', 'hunter22x', 'example', 'example2'])
   expect(words).toEqual(['available'])
   expect(['available', 'example1', 'swordfish', 'hunter22x'].filter(isSaidOpenly)).toEqual([
     ...['available', 'example1'],

@@ -4,6 +4,7 @@ import type { RunningMock } from '../../bridge/services/mock'
 import { useDatabaseConnectionStore } from '../../datamodel/connections/database-connection-store'
 import { useVariablesStore } from '../../documents/variables/variables-store'
 import type { Variable } from '../../request/model/variables'
+import { buildDatabaseContext } from './database-context'
 import { buildRuntimeContext, joinSections } from './runtime-context'
 import { devMcpContextSection, environmentContextSection, mockContextSection } from './runtime-sections'
 import { normalizeDocumentPath } from './same-document'
@@ -36,6 +37,16 @@ beforeEach(() => {
 
 test('without anything that has an address there is nothing to tell', async () => {
   expect(await buildRuntimeContext({})).toBeUndefined()
+})
+
+test('a model reads of a database only what its user lets it see', async () => {
+  const ensureAiContext = async () => 'CREATE TABLE pets'
+  useDatabaseConnectionStore.setState({ status: 'connected', ensureAiContext })
+  const told = async (aiContextEnabled: boolean) => {
+    useDatabaseConnectionStore.setState({ aiContextEnabled })
+    return buildDatabaseContext('a', {})
+  }
+  expect([await told(false), await told(true)]).toEqual([undefined, 'CREATE TABLE pets'])
 })
 
 test('a model learns every address, and no secret', async () => {

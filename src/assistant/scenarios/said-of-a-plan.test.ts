@@ -209,6 +209,31 @@ test('a test goes where its user has sent it last, and nowhere once its document
   ])
 })
 
+test('what was typed for a test, or came with its document, is told by none of its traces', async () => {
+  const own = { scope: 'collection', enabled: true, serverId: homeOfDocument('pets') } as const
+  useVariablesStore.setState({ variables: [{ ...own, id: 'o', name: 'pets.owner', value: 'Ann Miller' }] })
+  const first = chat.scenarios.latestPlanCardId()
+  const body = { name: '{{pets.owner}}', password: '{{password}}' }
+  next = { name: 'Sign in', steps: [{ ref: 'POST /pets', request: { values: { body } } }] }
+  chat.scenarios.planScenario('Sign in')
+  await vi.waitFor(() => expect(chat.scenarios.latestPlanCardId()).not.toBe(first))
+  await idle()
+  const [form] = cardsOf(chat.store.getState().messages, 'data-form').slice(-1)
+  chat.scenarios.onCard['data-form']!(form!, { password: 'sesame' })
+  const step = { index: 0, ref: 'POST /pets', name: 'Sign in', status: 'failed' }
+  const response = { status: 400, headers: {}, text: 'sesame', body: { echo: 'sesame' } }
+  const summary = { total: 1, passed: 0, failed: 1, errors: 0, skipped: 0, passRate: 0, durationMs: 1 }
+  const steps = [{ ...step, error: 'Ann Miller has another password than sesame.', response }]
+  const report = { name: 'Sign in', status: 'failed', summary, variables: {}, steps }
+  Object.assign(window.scenarioApi!, { run: async () => ({ success: true, report }) })
+  await say('Run it on staging')
+  const { messages } = chat.store.getState()
+  expect(cardsOf(messages, 'scenario-report')).toMatchObject([
+    { digest: expect.stringContaining('•••••• has another password than ••••••.') },
+  ])
+  expect(JSON.stringify(messages)).not.toContain('sesame')
+})
+
 test('of two tests each has its own values, settings, runs and reports', async () => {
   const { onCard, latestPlanCardId, planScenario, testData } = chat.scenarios
   const first = latestPlanCardId()!

@@ -100,7 +100,11 @@ test('of several folders and servers, those that are pressed are what the operat
   // A folder opens and closes without being chosen.
   fireEvent.click(screen.getByRole('button', { name: 'A', expanded: true }))
   expect(screen.queryByText('B')).toBeNull()
-  fireEvent.click(screen.getByRole('button', { name: 'A', expanded: false }))
+  // A new one in it opens it.
+  await userEvent.click(button('New subfolder in A'))
+  await userEvent.keyboard('E{Escape}')
+  screen.getByText('B')
+  fireEvent.click(screen.getAllByRole('button', { name: 'C' }).at(-1)!)
   fireEvent.change(screen.getByLabelText(/server/i), { target: { value: 'https://two.test' } })
   await userEvent.click(button('Save to specification'))
   fireEvent.click(button('B'))

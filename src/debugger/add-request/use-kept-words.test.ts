@@ -23,4 +23,9 @@ test('a secret becomes a variable of its document, and never a second one of the
   result.current.remember(given)
   result.current.remember(given)
   expect(namesOf()).toEqual(['password', 'room', 'password', 'room_2'])
+  const { variables } = useVariablesStore.getState()
+  expect(variables.filter(({ secret }) => secret).map(({ value }) => value)).toEqual([
+    'violet harbour',
+    'swordfish',
+  ])
 })

@@ -26,14 +26,16 @@ test('a gRPC request calls the method that was chosen, of the service above it',
   }))
   const discoverReflection = vi.fn()
   render(<GrpcMethodSlot session={{ store, discoverReflection } as unknown as DebugSession} />)
-  const trigger = () => screen.getAllByRole('button')[0]!
-  fireEvent.click(trigger())
-  fireEvent.click((await screen.findAllByText('Get')).at(-1)!)
-  await waitFor(() =>
-    expect(store.getState()).toMatchObject({
-      protocolConfig: { service: 'Dogs', method: 'Get', callKind: 'server_streaming', tls: true },
-    }),
-  )
+  for (const [place, service] of ['Cats', 'Dogs'].entries()) {
+    fireEvent.click(screen.getAllByRole('button')[0]!)
+    const items = await screen.findAllByText('Get', { selector: '[role="menuitem"] *' })
+    fireEvent.click(items[place]!)
+    await waitFor(() =>
+      expect(store.getState()).toMatchObject({
+        protocolConfig: { service, method: 'Get', callKind: 'server_streaming', tls: true },
+      }),
+    )
+  }
   expect(discoverReflection).not.toHaveBeenCalled()
 })
 

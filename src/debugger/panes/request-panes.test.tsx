@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
-import { act, fireEvent, screen, waitFor, within } from '@testing-library/react'
+import { act, cleanup, fireEvent, screen, waitFor, within } from '@testing-library/react'
+import userEvent from '@testing-library/user-event'
 import { expect, test, vi } from 'vitest'
 import { appToaster } from '../../ui-kit/app-toaster'
 import {
@@ -207,4 +208,29 @@ test('the card of an agent goes into the document, or its user hears why not', a
   )
   await press('Save card in specification')
   await waitFor(() => expect(saved.mock.lastCall?.[0]).toHaveProperty('x-a2a.agentCard.name', 'Pet agent'))
+})
+
+test('who has to sign in does so beside the request, or is led to where that is set up', async () => {
+  const store = open('/door', 'get')
+  const user = userEvent.setup()
+  await user.type(screen.getByLabelText('Username'), 'ann')
+  await user.type(screen.getByLabelText('Password'), 'hunter2')
+  expect(store.getState().auth).toMatchObject({ type: 'basic', username: 'ann', password: 'hunter2' })
+  cleanup()
+  open('/bank', 'get')
+  await press('Set up sign-in')
+  expect(screen.getByRole('tab', { selected: true, name: /Auth/ })).toBeDefined()
+})
+
+test('a parameter that goes takes its value along', async () => {
+  const store = open('/pets', 'get')
+  for (const name of ['page', 'size']) {
+    type('Name', name)
+    type(`Value for ${name}`, name)
+  }
+  fireEvent.click(screen.getByLabelText('Select page'))
+  await press('Delete')
+  const { parameters, values } = store.getState()
+  expect(parameters.map(({ name }) => name)).toEqual(['size'])
+  expect(Object.keys(values)).toEqual(['["query","size"]'])
 })

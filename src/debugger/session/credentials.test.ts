@@ -92,7 +92,7 @@ test('a key typed for one API goes to the environment of another only after its 
   expect(take()).toEqual([['http://staging.company.example'], [sent, sent]])
 })
 
-test('a token among the headers, and one for an agent, are asked about like all others', async () => {
+test('a token among the headers, for an agent or for a socket is asked about like all others', async () => {
   const { open, take } = await world()
   const headers = open('typed-header', 'http://shop.test')
   headers.store.getState().setHeadersText('{"X-Session": "a-live-key-1"}')
@@ -105,11 +105,40 @@ test('a token among the headers, and one for an agent, are asked about like all 
   expect(take()).toEqual([['http://evil.test'], []])
 
   const call = { binding: 'GRPC', method: 'SendMessage', endpoint: 'http://agent.test', example: {} }
-  const agent = open('agent', 'http://agent.test', '/agent', { 'x-a2a': call })
-  agent.store.getState().setAuth(key)
-  agent.store.getState().setUrl('http://evil.test')
-  await agent.start()
-  expect([take(), agent.store.getState().state]).toEqual([[['http://evil.test'], []], 'Stopped'])
+  const others = { 'x-a2a': call, 'x-websocket': { url: 'ws://agent.test' } }
+  for (const [name, config] of Object.entries(others)) {
+    const { store, start } = open(name, 'http://agent.test', '/agent', { [name]: config })
+    store.getState().setAuth(key)
+    store.getState().setUrl(name === 'x-a2a' ? 'http://evil.test' : 'ws://evil.test')
+    await start()
+    expect([take(), store.getState().state], name).toEqual([[['http://evil.test'], []], 'Stopped'])
+  }
+})
+
+test('who has typed another address, and meant the document’s server, gets there', async () => {
+  const { open, take } = await world('send home')
+  const { store, start } = open('typed-away', 'http://shop.test')
+  store.getState().setAuth(key)
+  store.setState({ url: 'http://else.example/charges' })
+  await start()
+  expect(take()).toEqual([['http://else.example'], ['http://shop.test/charges Bearer a-live-key-1 -']])
+})
+
+test('who chooses a server for one request means it, and a request on its way stays where it goes', async () => {
+  const { open, take } = await world()
+  useVariablesStore.setState({ servers: [staging] })
+  const { store, start, sendTo } = open('one of many', 'http://shop.test')
+  store.getState().setAuth(key)
+  sendTo('e')
+  const sent = start()
+  sendTo(null)
+  const during = store.getState().url
+  await sent
+  expect([during, store.getState().url, take()]).toEqual([
+    'http://staging.company.example/charges',
+    'http://shop.test/charges',
+    [[], ['http://staging.company.example/charges Bearer a-live-key-1 -']],
+  ])
 })
 
 test('whoever meant the document’s server gets there, with all requests of the document and no others', async () => {

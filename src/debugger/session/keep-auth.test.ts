@@ -120,6 +120,8 @@ test('an operation that asks for two credentials has a field for each, and all w
   ])
   one().setAuth((auth) => ({ ...auth, value: 'key-2' }))
   expect([both().auth.value, both().auth.keys?.key?.value]).toEqual(['id-1', 'key-2'])
+  all().setAuth((auth) => writeKeyBeside(auth, 'key', 'key-3'))
+  expect([one().auth.value, both().auth.keys?.key?.value]).toEqual(['key-3', 'key-3'])
 })
 
 test('a request that moves takes its own sign-in along', () => {

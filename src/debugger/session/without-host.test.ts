@@ -2,6 +2,7 @@
 import { ReadableStream } from 'node:stream/web'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { answerQuestion, useCredentialQuestions } from '../../documents/credentials/credential-questions'
+import { useVariablesStore } from '../../documents/variables/variables-store'
 import type { Operation } from '../../openapi/document'
 import { openDebugSession } from './open-debug-session'
 
@@ -102,8 +103,10 @@ test('a socket carries what is typed until its server ends it', async () => {
     }
   }
   vi.stubGlobal('WebSocket', Socket)
+  const word = { id: 'w', name: 'word', value: 'hi', scope: 'globals', enabled: true } as const
+  useVariablesStore.setState({ variables: [word] })
   const { start, sendMessage, clearMessages, state } = open('/live', {
-    'x-websocket': { url: 'wss://shop.example/live', messages: [{ id: 'm', body: 'hi' }] },
+    'x-websocket': { url: 'wss://shop.example/live', messages: [{ id: 'm', body: '{{word}}' }] },
   })
   await start()
   expect([state().connected, sockets[0]!.url]).toEqual([true, 'wss://shop.example/live'])
@@ -111,7 +114,7 @@ test('a socket carries what is typed until its server ends it', async () => {
   expect(send).toHaveBeenCalledExactlyOnceWith('hi')
   const hear = (name: string, event: object) => (sockets[0]![name] as (event: object) => void)(event)
   hear('onmessage', { data: 'hello' })
-  await vi.waitFor(() => expect(state().messages.map(({ data }) => data)).toEqual(['hi', 'hello']))
+  await vi.waitFor(() => expect(state().messages.map(({ data }) => data)).toEqual(['{{word}}', 'hello']))
   expect(state().messageGroups[0]!.response).toBe('hello')
   hear('onmessage', { data: 'on its way' })
   clearMessages()

@@ -1,8 +1,10 @@
 // @vitest-environment jsdom
-import { act, cleanup, fireEvent, screen, waitFor, within } from '@testing-library/react'
+import { act, cleanup, fireEvent, renderHook, screen, waitFor, within } from '@testing-library/react'
 import { buildSchema, introspectionFromSchema } from 'graphql'
 import { expect, test, vi } from 'vitest'
+import { useDocumentProblems } from '../../documents/active-document/document-problems'
 import { keepNamedRequests } from '../../documents/requests/named-requests'
+import { useCiGuideStore } from '../../platform/panels/ci-guide-store'
 import {
   answer,
   ask,
@@ -327,4 +329,23 @@ test('of several saved ways to call an operation, the chosen one is sent, and th
   act(() => screen.getByRole('combobox', { name: 'Examples' }).focus())
   await user.keyboard('{Control>}z{/Control}')
   expect(store.getState().body).toBe('{"name": "Typed"}')
+})
+
+test('a request leads to its text and to the tests of every push, and its operation gets another method', async () => {
+  open('/add', 'post')
+  const { result } = renderHook(() => useDocumentProblems(({ asked }) => asked))
+  await choose('Edit source')
+  expect(result.current).toEqual(['paths', '/add', 'post'])
+  await openTab(/^Assertions/)
+  await press('Continuous integration')
+  expect(useCiGuideStore.getState().open).toBe(true)
+
+  await choose('Update spec…')
+  await screen.findByLabelText('Method')
+  await user.keyboard('{Escape}')
+  await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull())
+  await choose('Update spec…')
+  fireEvent.change(await screen.findByLabelText('Method'), { target: { value: 'PUT' } })
+  await press('Update spec')
+  await waitFor(() => expect(saved.mock.lastCall).toMatchObject([{}, { path: '/add', method: 'PUT' }]))
 })

@@ -1,10 +1,10 @@
-import { readFileSync, rmSync } from 'node:fs'
-import { dirname } from 'node:path'
+import { existsSync, readFileSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
 import type { OwnFile } from '../../request/model/sending/operation-call'
 import { withOwnFiles } from './own-files'
 
-test('a file that stands for one of its kind is written once, and anew when the system has cleaned up', async () => {
+test('a file that stands for one of its kind is written once, goes with the program, and comes again where it is needed', async () => {
+  const once = vi.spyOn(process, 'once')
   const body = () => withOwnFiles({ name: 'Rex', photos: [{ __file: true, contentType: 'text/csv' }] })
   const fileIn = async () => ((await body()) as { photos: OwnFile[] }).photos[0]!
   const [first, second] = await Promise.all([fileIn(), fileIn()])
@@ -12,7 +12,8 @@ test('a file that stands for one of its kind is written once, and anew when the 
     first.path,
     expect.stringContaining('Luna'),
   ])
-  rmSync(dirname(first.path), { recursive: true })
+  for (const [event, end] of once.mock.calls) if (event === 'exit') (end as () => void)()
+  expect(existsSync(first.path)).toBe(false)
   expect(readFileSync((await fileIn()).path, 'utf8')).toContain('Luna')
   expect(await body()).toMatchObject({ name: 'Rex' })
 })

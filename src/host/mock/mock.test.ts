@@ -329,7 +329,7 @@ test('the log keeps what was asked, without secrets', async () => {
   const { mock, get } = await start()
   const post = (type: string, body: string | Uint8Array<ArrayBuffer>) =>
     get('/v1/pets', { method: 'POST', body, headers: { 'Content-Type': type } })
-  await get('/v1/nope?api_key=s3cret&page=2')
+  await get('/v1/nope;jsessionid=h7Gf53kLs3cret?api_key=s3cret&page=2')
   await post('application/json', '{"user":"ann","login":{"password":{"new":["s3cret"]}},"client_secret":5}')
   await post('application/x-www-form-urlencoded', 'user=ann&pass%77ord=s3cret')
   await post(
@@ -348,7 +348,7 @@ test('the log keeps what was asked, without secrets', async () => {
   const { requests } = await ask('mock:requests', { mockId: mock.id, limit: 100 })
   expect(JSON.stringify(requests)).not.toContain('s3cret')
   expect(requests).toMatchObject([
-    { method: 'GET', path: '/v1/nope?api_key=[redacted]&page=2' },
+    { method: 'GET', path: '/v1/nope;jsessionid=[redacted]?api_key=[redacted]&page=2' },
     {
       matchedRoute: 'POST /pets',
       body: '{"user":"ann","login":{"password":{"new":["[redacted]"]}},"client_secret":0}',

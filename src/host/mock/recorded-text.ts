@@ -8,15 +8,16 @@ import { withoutSecrets } from '../../openapi/secrets/without-secrets'
 
 const longestBody = 10_000
 
-/** A request's path and query, the values of secrets removed. */
+/** A request's path and query, the values of secrets removed. Some servers have their sessions in the path. */
 export const recordedPath = (url: string): string =>
   publicText(
-    url.replace(/([?&])([^=?&#]{1,200})=([^&#]*)/g, (whole, sign: string, name: string, value: string) =>
-      isSecretName(decoded(name)) || letsIn(decoded(name), decoded(value))
-        ? `${sign}${name}=${removed}`
-        : whole,
-    ),
+    url
+      .replace(/([?&])([^=?&#]{1,200})=([^&#]*)/g, withoutSecret)
+      .replace(/(;)([^=;/?&#]{1,200})=([^;/?&#]*)/g, withoutSecret),
   )
+
+const withoutSecret = (whole: string, sign: string, name: string, value: string): string =>
+  isSecretName(decoded(name)) || letsIn(decoded(name), decoded(value)) ? `${sign}${name}=${removed}` : whole
 
 /** A request's body, the values of secrets removed. Of what is no text only the size. */
 export function recordedBody(bytes: Buffer, contentType = ''): string {

@@ -257,7 +257,13 @@ test.each([
       expect(new URL(back).port).toBe(new URL(page).port)
       for (const foreign of ['state=guessed', 'code=stolen', 'error=access_denied'])
         expect((await fetch(`${back.split(/[?#]/)[0]}?${foreign}`)).status, foreign).toBe(400)
-      const first = await (await fetch(back)).text()
+      const answer = await fetch(back)
+      // Neither the browser's files nor what it leads to may hold the code in its address.
+      expect(['cache-control', 'referrer-policy'].map((name) => answer.headers.get(name))).toEqual([
+        'no-store',
+        'no-referrer',
+      ])
+      const first = await answer.text()
       if (back.includes('#')) {
         // As the page that comes does it.
         expect(first).toContain('location.hash')

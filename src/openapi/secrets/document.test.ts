@@ -51,6 +51,22 @@ test.each(holders)('%s leaves no document as a secret, and none of what is made 
   }
 })
 
+test('a password that somebody could remember leaves none of the places for values', () => {
+  const named = (example: object) => ({
+    requestBody: { content: { 'application/json': { examples: { a: example } } } },
+  })
+  const places: ((password: string) => object)[] = [
+    (password) => body({ password }),
+    (password) => named({ value: { password } }),
+    (password) => named({ dataValue: { password } }),
+    (password) => named({ serializedValue: JSON.stringify({ password }, null, 2) }),
+    (password) => ({ responses: { 200: { links: { next: { parameters: { password } } } } } }),
+    (example) => ({ parameters: [{ name: 'geheim', schema: { format: 'password', example } }] }),
+  ]
+  const left = places.map((place) => publicPart(place('Sommer2024!')))
+  expect(left).toEqual(places.map((place) => place('[redacted]')))
+})
+
 test.each([
   (secret: string) => `Authorization: Bearer ${secret}`,
   (secret: string) => `password=${secret}&page=1`,
@@ -132,4 +148,7 @@ test('what everybody may choose is no secret, though an address gives it as one'
 test('the comments of a text lose their secrets, and stay', () => {
   const text = `openapi: 3.1.0\n# our token: ${key}\ninfo: {title: Shop}\n`
   expect(publicSpecText(text)).toBe(text.replace(key, '[redacted]'))
+  // Also while nobody can read it.
+  const broken = `${text}paths: [{\npassword: ${key}\n`
+  expect(publicSpecText(broken)).toBe(broken.replaceAll(key, '[redacted]'))
 })

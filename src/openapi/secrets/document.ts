@@ -25,7 +25,7 @@ export function withoutSecretVariables(url: string, servers: unknown[]): string 
   }, url)
 }
 
-const values = new Set(['example', 'default', 'const', 'value', 'x-example', 'x-default'])
+const values = new Set('example default const value dataValue serializedValue x-example x-default'.split(' '))
 
 /** The author names what stands in these. So "default" is a response there, and no value. */
 const maps = new Set(
@@ -97,7 +97,7 @@ const isForeign = (key: string): boolean => key.startsWith('x-') && key !== 'x-w
 
 function openRecord(part: JsonObject, around: string, copying: Copying): JsonObject {
   const { standIn } = copying
-  const own = parameterName(part) ?? around
+  const own = part.format === 'password' ? 'password' : (parameterName(part) ?? around)
   const choices = choicesOf(part)
   const open = (value: unknown) =>
     choices.includes(value) ? value : copiedOnce(value, own, copying, () => publicValue(value, own, standIn))
@@ -112,7 +112,10 @@ function openRecord(part: JsonObject, around: string, copying: Copying): JsonObj
       if (protocolKeys.has(key)) return publicSettings(member)
       if (maps.has(key)) {
         const nameOf = key === 'variables' ? carriedName : String
-        return mapMembers(member, (each, name) => openPart(each, nameOf(name), copying))
+        // A link names values for the parameters of another operation.
+        return mapMembers(member, (each, name) =>
+          typeof each === 'string' ? publicValue(each, name, standIn) : openPart(each, nameOf(name), copying),
+        )
       }
       if (key === 'examples') return mapMembers(member, (each) => openPart(each, own, copying))
     }

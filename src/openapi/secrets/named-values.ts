@@ -12,7 +12,7 @@ export interface NamedValue {
 const wordInName =
   /pass|pwd|kennwort|wachtwoord|contrase|senha|mot[_-]?de|secret|token|key|authorization|cookie|jwt|credential|salt|sess|(?<![a-z])(?:otp|pat|pin|pw|sid)(?![a-z])/gi
 
-const nameCharacter = /[\w.-]/
+const nameCharacter = /[\wñ.-]/i
 const longestName = 80
 
 /** Quotes within a JSON text are escaped. */

@@ -7,6 +7,11 @@ const afterArguments = (functions: string, count: number): RegExp =>
     'gi',
   )
 
+/** As people call it who write in another language than programs do. */
+export const passwordElsewhere =
+  'passwort|kennwort|wachtwoord|contraseña|contrasena|senha|mot[-_ ]?de[-_ ]?passe|parola|[şs]ifre|kata sandi|mật khẩu|' +
+  'пароль|密[码碼]|口令|パスワード|비밀번호|पासवर्ड|كلمة (?:المرور|السر)'
+
 export const secretPlaces = [
   // scheme://user:password@host, scheme://token@host
   /\b([a-z][a-z\d+.-]{1,20}:\/\/)((?!git@)[^\s/?#@"'`<>\\]+)(?=@)/gi,
@@ -14,8 +19,8 @@ export const secretPlaces = [
   /((?<!\S)(?:(?<=\b(?:curl|https?) )-[au] ?|-[a-zA-Z]{0,5}u |--(?:auth|(?:proxy-)?user)[ =])\\?["']?(?<user>[^\s:"'`\\]{1,80}):(?!(?:\d+|\k<user>)(?![\w-])))((?<=["'][^\s:"'`]{1,80}:)[^"'`\\\n]+|[^\s"'`\\]+)/g,
   // mysql -ppassword, docker login -p password, redis-cli -a password
   /(\b(?:mysql|mysqldump|mysqladmin|mariadb)\b[^\n|;&]{0,200}?\s-p["']?)([^\s"']+)/g,
-  /(\b(?:(?:docker|podman|helm) [^\n|;&]{0,200}?login\b|sshpass|redis-cli)\b[^\n|;&]{0,200}?\s-[ap] ?["']?)([^\s"']+)/g,
-  /(\b(?:requirepass|masterauth) ["']?)([^\s"']+)/g,
+  /(\b(?:(?:docker|podman|helm|az|oc) [^\n|;&]{0,200}?login\b|mongo(?:sh|dump|export|import|restore)|sshpass|redis-cli)\b[^\n|;&]{0,200}?\s-[ap] ?["']?)([^\s"']+)/g,
+  /(\b(?:requirepass|masterauth|ngrok [\w -]{0,20}authtoken) ["']?)([^\s"']+)/g,
   /(\bsqlcmd\b[^\n|;&]{0,200}?\s-P ?["']?)([^\s"']+)/g,
   // auth=("name", "password"), HTTPBasicAuth("name", "password")
   afterArguments(
@@ -34,6 +39,12 @@ export const secretPlaces = [
   /(passw(?:or)?d["'`\]]{1,4}\){1,2}\.(?:fill|type|send_?keys|setValue)\(\s{0,9}["'`])([^"'`\n]+)/gi,
   // "My password is Winter24": a number tells it from "password is required" and the name of an algorithm.
   /((?:\b(?:password|passphrase|passcode) (?:is|was)|\bwith (?:\w{1,9} )?password) ["'`]?)((?!(?:aes|argon|base|md|oauth|pbkdf|sha|utf|v)[-_]?\d)(?=\S{0,40}[a-z])(?=\S{0,40}\d)[\w!$%&*#@+-]{6,40})(?![\w/(])/gi,
+  // "Mein Passwort ist …", "密码：…"
+  new RegExp(
+    `((?:${passwordElsewhere})\\s?(?:[:：=]|adalah|es|est|è|é|ist|lautet|là|это|是|为|為|は|[은는]|है|هي)?\\s?["'\`「]?)` +
+      '((?!(?:sha|md)\\d)(?=\\S{0,40}[a-z])(?=\\S{0,40}\\d)[\\w!$%&*#@+-]{6,40})(?![\\w/(])',
+    'gi',
+  ),
   // jwt.sign(payload, 'secret')
   afterArguments(
     '(?:jwt|jsonwebtoken)\\.(?:sign|verify|encode|decode)|createHmac|createCipheriv|signWith',

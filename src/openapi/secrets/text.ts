@@ -7,9 +7,15 @@ import { asRedacted, asRemoved, type StandIn } from './stand-in'
 
 const anyOf = (patterns: RegExp[]): string => patterns.map(({ source }) => source).join('|')
 
+/** Whole, or what is left of one that was cut off. */
+const privateKey = new RegExp(
+  String.raw`-----BEGIN [A-Z ]*PRIVATE KEY(?: BLOCK)?-----(?:(?:\s|\\[rn])+(?:Proc-Type|DEK-Info):[^\n\\]*)*` +
+    String.raw`(?:[^-]*-----END [A-Z ]*PRIVATE KEY(?: BLOCK)?-----|(?:(?:\s|\\[rn])+[\w+/=]{16,})*)`,
+)
+
 /** Secrets that begin like no word, wherever they stand. */
 const markedSecrets = anyOf([
-  /-----BEGIN [A-Z ]*PRIVATE KEY-----(?:[^-]*-----END [A-Z ]*PRIVATE KEY-----)?/,
+  privateKey,
   /\$(?:2[abxy]?|[156y]|apr1|argon2\w{1,2}|scrypt|pbkdf2[\w-]*)\$[\w./+=,$-]{20,}/,
 ])
 
@@ -99,7 +105,7 @@ export const publicMarkup = (text: string, standIn?: StandIn): string =>
 /** The elements of XML whose names tell that they hold a secret. */
 export const publicElements = (text: string, standIn: StandIn = asRedacted): string =>
   text.replace(
-    /(<([\w:.-]{1,80})(?![\w:.-])[^<>]*>)([^<>]+)(?=<\/\2>)/g,
+    /(<([\w:.-]{1,80})(?![\w:.-])[^<>]*>(?:<!\[CDATA\[)?)([^<>]+?)(?=(?:\]\]>)?<\/\2>)/g,
     (all, tag: string, name: string, value: string) =>
       isSecretValue(name, value) && !isOpen(value) ? tag + standIn(value, name) : all,
   )

@@ -5,6 +5,15 @@ import { asGivenInCode } from './stand-in'
 import { publicMarkup } from './text'
 import { secretsIn, withoutSecrets, withTheirParts } from './without-secrets'
 
+/** As a key has some that look like words. */
+const line = 'ZdpfcCbSxzwjrfQbcTavvOFPLFNZPfaiLSezXatOIVIbOgRvdHYKabcdefghijkl'
+const locked = `-----BEGIN RSA PRIVATE KEY-----
+Proc-Type: 4,ENCRYPTED
+DEK-Info: AES-128-CBC,2AF2
+
+${line}
+${line}
+-----END RSA PRIVATE KEY-----`
 const pem = '-----BEGIN RSA PRIVATE KEY-----\nMIIEow\n-----END RSA PRIVATE KEY-----'
 
 test.each([
@@ -35,6 +44,10 @@ test.each([
     'at https://a.test/door/with/key/[redacted] or /reset/me',
   ],
   [`My key is\n${pem}\nWhat now?`, 'My key is\n[redacted]\nWhat now?'],
+  [`My key is\n${locked}\nWhat now?`, 'My key is\n[redacted]\nWhat now?'],
+  // Whatever was read first of a long file.
+  [`My key is\n${locked.slice(0, 170)}`, 'My key is\n[redacted]'],
+  [`{"key": "${pem.replaceAll('\n', '\\n').replace('MIIEow', line).slice(0, 80)}`, '{"key": "[redacted]'],
   [
     '{"user":"ann","password":"correct \\"horse\\", battery","page":2}',
     '{"user":"ann","password":"[redacted]","page":2}',
@@ -61,6 +74,7 @@ test.each([
   ['Authorization: ApiKey h7Gf53kLmn0Q', 'Authorization: ApiKey [redacted]'],
   ['my API key is h7Gf53kLmn0Q', 'my API key is [redacted]'],
   ['<Login><Password>word</Password></Login>', '<Login><Password>[redacted]</Password></Login>'],
+  ['<Password><![CDATA[word]]></Password>', '<Password><![CDATA[[redacted]]]></Password>'],
   ['<p:Password type="text">word</p:Password>', '<p:Password type="text">[redacted]</p:Password>'],
   [`headers.set('X-Api-Key', 'word')`, `headers.set('X-Api-Key', '[redacted]')`],
   ['get(url, auth=("me", "word"))', 'get(url, auth=("me", "[redacted]"))'],
@@ -71,9 +85,29 @@ test.each([
     `env["API_KEY"] = "[redacted]"; ['api_key' => '[redacted]']`,
   ],
   ['{"passwort":"word","motDePasse":"word"}', '{"passwort":"[redacted]","motDePasse":"[redacted]"}'],
+  ['{"contraseña":"word"}', '{"contraseña":"[redacted]"}'],
 ])('%s leaves without its secrets', (text, open) => {
   expect(withoutSecrets(text)).toBe(open)
   expect(withoutSecrets(open)).toBe(open)
+})
+
+test('a password is one in all languages of the application', () => {
+  const said = [
+    'My password is •.',
+    ...['Mein Kennwort lautet •.', 'Passwort: •', 'La contraseña es •.', 'A senha é •.', 'Mot de passe : •'],
+    ...[
+      'La parola è •',
+      'Şifre: •',
+      'Kata sandi: •',
+      'Mật khẩu là •',
+      'Пароль: •',
+      'पासवर्ड है •',
+      'كلمة المرور: •',
+    ],
+    ...['密码：•', '我的密碼是•', 'パスワードは「•」', '비밀번호는 •'],
+  ]
+  const left = said.map((text) => withoutSecrets(text.replace('•', 'hunter2x')))
+  expect(left).toEqual(said.map((text) => text.replace('•', '[redacted]')))
 })
 
 test.each([
@@ -105,7 +139,8 @@ test.each([
   `password = """•"""; secret = b'•'; #define API_KEY "•"`,
   `CREATE USER 'app'@'%' IDENTIFIED BY '•'; ALTER USER ana WITH PASSWORD '•';`,
   `INSERT INTO users (id, name, password) VALUES (1, 'ana', '•'), (2, 'it''s', '•');`,
-  'mysql -u root -p• shop; docker login -u ana -p • ghcr.io; redis-cli -a • ping',
+  `INSERT INTO doors (api_key, room) VALUES ('•', 'kitchen');`,
+  'mysql -u root -p• shop; docker login -u ana -p • ghcr.io; redis-cli -a • ping; mongosh -u ana -p • shop; ngrok authtoken •',
   `password: >-\n  •\nclient-key-data: •\npassword: \${DB_PASSWORD:-•}`,
   'env:\n  - name: API_KEY\n    value: "•"\n  - name: LOG\n    value: all',
   'variable "db_password" {\n  default = "•"\n}',
@@ -115,11 +150,16 @@ test.each([
   '{"auths": {"ghcr.io": {"auth": "•"}}}',
   `jwt.encode(payload, "•", algorithm="HS256"); createHmac('sha256', '•'); hmac.new(b"•", msg, sha256)`,
   `hash_hmac('sha256', $data, '•'); new SymmetricSecurityKey(Encoding.UTF8.GetBytes("•"))`,
+  `curl --user ana:• a.test; client.signIn("ana", "•"); Fernet("•"); ConvertTo-SecureString "•"`,
   `ansible_become_pass: •\nadmin_pw = "•"; static TOKEN: &'static str = "•"; sqlcmd -S db -U sa -P • -Q "select 1"`,
 ])('source code leaves as %s', (open) => {
   const mark = '[secret: 14 characters, given in the code]'
-  const left = withoutSecrets(open.replaceAll('•', 'YW5hOnN3b3JkOg'), [], asGivenInCode)
+  const code = open.replaceAll('•', 'YW5hOnN3b3JkOg')
+  const left = withoutSecrets(code, [], asGivenInCode)
   expect(left).toBe(open.replaceAll('•', mark))
+  // What stands beside a secret makes no difference.
+  for (const part of code.split(/; |\n/))
+    expect(`${withoutSecrets(part)}\nkey`).toBe(withoutSecrets(`${part}\nkey`))
   expect(withoutSecrets(left)).toBe(left)
 })
 

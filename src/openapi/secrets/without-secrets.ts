@@ -3,7 +3,7 @@ import { percentDecoded } from '../json-pointer'
 import { publicRows } from './inserted-rows'
 import { namedValues } from './named-values'
 import { isOpen } from './open-value'
-import { secretPlaces } from './secret-places'
+import { passwordElsewhere, secretPlaces } from './secret-places'
 import { asRedacted, type StandIn } from './stand-in'
 import { publicElements, publicText, publicUrl } from './text'
 
@@ -28,8 +28,15 @@ export function withoutSecrets(
  * A text without any of these gives nothing away. Reports have a million short texts, and this is one look at each in
  * place of twenty.
  */
-const mayTell =
-  /[@?&<$]|pass|pwd?|pin|word|secret|token|key|auth|oauth|cookie|jwt|credential|salt|sess|sid|pat|senha|mot|basic|bearer|eyJ|BEGIN|_\w{8}|(?:sk|gl\w{2,3}|GOCSPX|PMAK|xapp|xox\w)-|hvs|A[KS]IA|AIza|ya29|SG\.|\d{6}:|hook|invite|reset|verify|identified|insert|login|onnect|btoa|PDO|mysql|sqlcmd|hmac|redis|-[ua] /i
+const mayTell = new RegExp(
+  [
+    '[@?&<$]|pass|pwd?|pin|word|secret|token|key|auth|oauth|cookie|jwt|credential|salt|sess|sid|pat|basic|bearer',
+    'eyJ|BEGIN|_\\w{8}|(?:sk|gl\\w{2,3}|GOCSPX|PMAK|xapp|xox\\w)-|hvs|A[KS]IA|AIza|ya29|SG\\.|\\d{6}:|hook|invite|reset|verify',
+    'identified|insert|login|onnect|btoa|PDO|mysql|sqlcmd|hmac|redis|mongo|-\\w?[ua] |-user|SecureS|Fernet|AES|cipher|sign_?(?:in|with)|createUser',
+    passwordElsewhere,
+  ].join('|'),
+  'i',
+)
 
 /** Without what names, places and forms give away. */
 function withoutTold(text: string, standIn: StandIn): string {

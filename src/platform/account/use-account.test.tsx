@@ -51,3 +51,18 @@ test('an account stays in view while its service is away, and goes when its user
   unmount()
   expect(vi.getTimerCount()).toBe(0)
 })
+
+test('who has signed out is not shown again by an answer that was on its way', async () => {
+  let answer = () => {}
+  const summary = vi.fn(async (): Promise<object> => account(5))
+  vi.stubGlobal('accountApi', { summary, signOut: async () => ({ success: true }) })
+  const { result } = renderHook(useAccount)
+  await act(() => vi.advanceTimersByTimeAsync(0))
+  expect(result.current.summary?.credits.remaining).toBe(5)
+  summary.mockReturnValueOnce(new Promise((resolve) => (answer = () => resolve(account(4)))))
+  await act(async () => void result.current.refresh())
+  summary.mockResolvedValue(failure)
+  await act(() => result.current.signOut())
+  await act(async () => answer())
+  expect([result.current.summary, result.current.refreshing]).toEqual([undefined, false])
+})

@@ -20,24 +20,29 @@ export function useAccount() {
   const [refreshing, setRefreshing] = useState(false)
   const [upToDate, setUpToDate] = useState(false)
   const [isWaiting, setWaiting] = useState(false)
-  const loading = useRef(false)
+  /** What was asked last. An answer to anything else is about who was signed in before. */
+  const asked = useRef<object>(undefined)
 
   async function load(byHand: boolean) {
-    if (loading.current) return
-    loading.current = true
+    if (asked.current) return
+    const mine = {}
+    asked.current = mine
     if (byHand) {
       setRefreshing(true)
       setUpToDate(false)
     }
     try {
-      setSummary(await readAccount())
+      const read = await readAccount()
+      if (asked.current !== mine) return
+      setSummary(read)
       setProblem(undefined)
       if (byHand) setUpToDate(true)
     } catch (error) {
+      if (asked.current !== mine) return
       hasNoService = error instanceof NoServiceError
       setProblem(hasNoService ? 'noService' : 'loadError')
     }
-    loading.current = false
+    asked.current = undefined
     setRefreshing(false)
   }
 
@@ -70,6 +75,7 @@ export function useAccount() {
     signOut: async () => {
       try {
         await signOut()
+        asked.current = undefined
         setSummary(undefined)
         await load(false)
       } catch {

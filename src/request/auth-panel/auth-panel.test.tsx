@@ -100,3 +100,14 @@ test('of a token each field, each parameter and each key beside it is written to
   fireEvent.click(screen.getByLabelText('Hide secret'))
   expect(token.type).toBe('password')
 })
+
+test('a password that was shown is hidden again under another kind, and an unknown choice stays what it is', async () => {
+  render(<Panel first={{ type: 'digest', parameters: { algorithm: 'SHA-7' } }} />)
+  expect(screen.getByRole('combobox', { name: 'Algorithm' }).textContent).toContain('SHA-7')
+  const password = () => screen.getByLabelText<HTMLInputElement>('Password').type
+  fireEvent.click(screen.getByLabelText('Show secret'))
+  expect(password()).toBe('text')
+  await choose('Authorization type', 'Basic auth')
+  await waitFor(() => expect(auth.type).toBe('basic'))
+  expect(password()).toBe('password')
+})

@@ -148,7 +148,8 @@ test('a form is filled in row by row: who fills in a field means to send it', as
 test('a token that could not be got is asked for again with what was typed, and is sent until it is removed', async () => {
   const user = userEvent.setup()
   const authorize = vi.fn(async (_: object) => ({ accessToken: 'granted', refreshToken: 'again' }))
-  vi.stubGlobal('oauth2Api', { authorize, cancel: async () => {} })
+  const refresh = vi.fn(async () => ({ accessToken: 'fresh' }))
+  vi.stubGlobal('oauth2Api', { authorize, refresh, cancel: async () => {} })
   const oauth2 = {
     grantType: 'client_credentials',
     tokenUrl: 'https://a.test/token',
@@ -164,6 +165,8 @@ test('a token that could not be got is asked for again with what was typed, and 
   expect(screen.queryByText('Enter Client ID.')).toBeNull()
   expect(authorize).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ clientId: 'me' }))
   expect(screen.getByLabelText<HTMLInputElement>('Access token').value).toBe('granted')
+  await user.click(screen.getByRole('button', { name: 'Refresh' }))
+  await waitFor(() => expect(last.auth!.parameters?.accessToken).toBe('fresh'))
   await user.click(await screen.findByRole('button', { name: 'Remove token' }))
   expect(last.auth!.parameters?.accessToken).toBe('')
   expect(screen.queryByRole('button', { name: 'Remove token' })).toBeNull()
@@ -226,6 +229,10 @@ test('a form sends the files that are left in it, and its fields know the chosen
   await userEvent.click(screen.getByRole('button', { name: 'Remove field: a.png' }))
   expect(left()).toEqual(['c.png'])
   expect(JSON.parse(last.body!)[0]).toMatchObject({ fileName: 'c.png', files: [{ name: 'c.png' }] })
+
+  // Another kind of field begins without them.
+  fireEvent.change(screen.getByLabelText('Type 1'), { target: { value: 'text' } })
+  expect(JSON.parse(last.body!)[0]).toMatchObject({ key: 'photo', value: '', file: false })
 
   await userEvent.click(screen.getByRole('button', { name: '+ Add Content-Type' }))
   await userEvent.type(screen.getByLabelText('Content type'), 'application/vnd.pet{Enter}')

@@ -76,7 +76,7 @@ const zoo = `
   type Query { find(where: Where): [Animal!]! count: Int old: String @deprecated }
   input Where { name: String not: Where }
   union Animal = Cat | Dog
-  type Cat { name: String }
+  type Cat { name: String tail: Int @deprecated }
   type Dog { age: Int }
 `
 const use = (name: string) => within(screen.getByRole('region', { name }))
@@ -97,6 +97,12 @@ test('a field that is asked for twice has names, arguments and parts of its own 
   }
   await user.click(use('cats').getByRole('button', { name: '... on Cat' }))
   await user.click(use('cats').getByRole('checkbox', { name: 'name' }))
+  // Whoever has asked for such a field can still take it out.
+  await user.click(use('cats').getByRole('checkbox', { name: 'tail' }))
+  await press('Hide deprecated fields')
+  await user.click(use('cats').getByRole('checkbox', { name: 'tail' }))
+  expect(use('cats').queryByRole('checkbox', { name: 'tail' })).toBeNull()
+  screen.getByRole('checkbox', { name: 'old' })
   await user.click(use('dogs').getByRole('button', { name: '... on Dog' }))
   await user.click(use('dogs').getByRole('checkbox', { name: 'age' }))
   await user.click(use('dogs').getByRole('button', { name: 'Expand: where' }))
@@ -112,9 +118,15 @@ test('a field that is asked for twice has names, arguments and parts of its own 
     /dogs: find\(where: \{ ?name: "Rex", not: \{ ?name: "Tom" ?\} ?\}\) \{ __typename \.\.\. on Dog/,
   )
   expect(Object.values(JSON.parse(sent.variables))).toContainEqual({ name: 'Rex', not: { name: 'Tom' } })
+  await user.click(screen.getAllByRole('button', { name: 'Copy' }).at(-1)!)
+  expect(await navigator.clipboard.readText()).toBe(sent.variables)
   await press('Remove cats')
   expect(oneLine(sent.query)).not.toContain('cats')
   expect(oneLine(sent.query)).toContain('dogs: find')
+
+  await press('Ask for find once more')
+  await tick('find')
+  expect(oneLine(sent.query)).not.toContain('find')
 
   await user.type(screen.getByRole('searchbox'), 'count')
   expect(screen.getAllByRole('checkbox')).toEqual([screen.getByRole('checkbox', { name: 'count' })])

@@ -25,10 +25,11 @@ const noFields: readonly GraphqlField[] = []
 export function StructurePane({ hasSchema, loading, onRefreshSchema }: StructurePaneProps) {
   const { t } = useTranslation()
   const builder = useBuilder()
-  const { schema, operation, hidesDeprecated, isFlat, isEmpty, isCleared } = useBuilderState(
+  const { schema, operation, roots, hidesDeprecated, isFlat, isEmpty, isCleared } = useBuilderState(
     useShallow((state) => ({
       schema: state.schema,
       operation: state.operation,
+      roots: state.structure.roots,
       hidesDeprecated: state.hidesDeprecated,
       isFlat: state.open.size === 0 && state.structure.expanded.size === 0,
       isEmpty: state.structure.roots.length === 0 && !state.document && !state.variables,
@@ -42,10 +43,11 @@ export function StructurePane({ hasSchema, loading, onRefreshSchema }: Structure
     () =>
       fields.filter(
         ({ name, description, isDeprecated }) =>
-          !(hidesDeprecated && isDeprecated) &&
+          // What is in the query can be taken out.
+          (!hidesDeprecated || !isDeprecated || roots.some(({ field }) => field.name === name)) &&
           `${name}\n${description ?? ''}`.toLowerCase().includes(wanted),
       ),
-    [fields, hidesDeprecated, wanted],
+    [fields, roots, hidesDeprecated, wanted],
   )
   return (
     <div className="kr-query-structure">

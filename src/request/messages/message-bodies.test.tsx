@@ -95,3 +95,17 @@ test('of several messages the one that is meant is renamed, moved, sent as anoth
   fireEvent.keyDown(screen.getByLabelText('Drag to reorder Four'), { key: 'ArrowUp' })
   await waitFor(() => expect(messages.map(({ name }) => name)).toEqual(['One', 'Four', 'Third']))
 })
+
+test('the first message is asked for in its place, and one that nobody wants after all is none', async () => {
+  render(<Messages />)
+  const user = userEvent.setup()
+  const press = async (name: string) => user.click(await screen.findByRole('button', { name }))
+  await press('Add a message')
+  await user.keyboard('Hello{Escape}')
+  expect(screen.queryByRole('textbox', { name: 'Add message' })).toBeNull()
+  await press('Add a message')
+  await user.keyboard('Hello{Enter}')
+  await press('Message actions for Hello')
+  await user.click(await screen.findByRole('menuitem', { name: 'JSON' }))
+  expect(screen.getByRole('button', { name: 'Hello' }).textContent).toContain('JSON')
+})

@@ -28,7 +28,7 @@ test('where parameters are designed, the value that is typed is their one exampl
   function Design() {
     const [shown, setShown] = useState(parameters)
     parameters = shown
-    return <ParametersTable mode="design" parameters={shown} onChange={setShown} />
+    return <ParametersTable mode="design" showType parameters={shown} onChange={setShown} />
   }
   render(<Design />)
   const page = screen.getByLabelText<HTMLInputElement>('Value for page')
@@ -36,6 +36,11 @@ test('where parameters are designed, the value that is typed is their one exampl
   fireEvent.change(page, { target: { value: '2' } })
   expect(page.value).toBe('2')
   expect(parameters).toEqual([{ name: 'page', in: 'query', example: '2' }, sort])
+  fireEvent.change(screen.getByLabelText('Type for sort'), { target: { value: 'boolean' } })
+  expect(parameters).toEqual([
+    { name: 'page', in: 'query', example: '2' },
+    { ...sort, schema: { type: 'boolean' } },
+  ])
 })
 
 test('rows are switched, set up, filled and deleted each by itself, or all that are ticked together', async () => {
@@ -61,6 +66,10 @@ test('rows are switched, set up, filled and deleted each by itself, or all that 
   const click = (label: string) => fireEvent.click(screen.getByLabelText(label))
   fireEvent.change(screen.getByLabelText('Value for sort'), { target: { value: 'name' } })
   click('Include size')
+  // What is left out keeps its value.
+  click('Include sort')
+  click('Include sort')
+  expect(screen.getByLabelText<HTMLInputElement>('Value for sort').value).toBe('name')
   const isSent = (name: string) => screen.getByLabelText<HTMLInputElement>(`Include ${name}`).checked
   expect(names.map(isSent)).toEqual([true, true, false, true])
 
@@ -73,6 +82,13 @@ test('rows are switched, set up, filled and deleted each by itself, or all that 
   click('Required')
   fireEvent.change(screen.getByLabelText('Serialization style'), { target: { value: 'form' } })
   click('Explode')
+  click('Allow reserved characters')
+  fireEvent.change(screen.getByLabelText('Location'), { target: { value: 'path' } })
+  expect(parameters[2]).toMatchObject({ in: 'path', required: true, explode: true, allowReserved: true })
+  fireEvent.change(screen.getByLabelText('Location'), { target: { value: 'header' } })
+  expect(parameters[2]!.required).toBeUndefined()
+  fireEvent.change(screen.getByLabelText('Location'), { target: { value: 'query' } })
+  click('Required')
   const size = {
     name: 'size',
     in: 'query',
@@ -80,6 +96,7 @@ test('rows are switched, set up, filled and deleted each by itself, or all that 
     required: true,
     style: 'form',
     explode: true,
+    allowReserved: true,
   }
   expect(parameters).toEqual([
     { name: 'page', in: 'query' },
@@ -134,5 +151,10 @@ test('values are made up for the chosen rows, and a row goes to the place that i
   fireEvent.dragOver(first, { dataTransfer, clientY: -1 })
   fireEvent.drop(first, { dataTransfer })
   expect(names()).toBe('page size sort')
+  fireEvent.dragStart(screen.getByLabelText('Drag page'), { dataTransfer })
+  const second = screen.getByLabelText('Drag sort').closest('tr')!
+  fireEvent.dragOver(second, { dataTransfer })
+  fireEvent.drop(second, { dataTransfer })
+  expect(names()).toBe('size page sort')
   expect(screen.getByLabelText<HTMLInputElement>('Value for size').value).toBe('7')
 })

@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { EditorView } from '@codemirror/view'
-import { act, fireEvent, render, screen } from '@testing-library/react'
+import { act, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import { expect, test, vi } from 'vitest'
 import { i18nReady } from '../../platform/texts-ready'
 import { VariableTextEditor, type VariableTextEditorProps } from './variable-text-editor'
@@ -41,4 +41,31 @@ test('a field tells its present owner what is typed and sent, and shows what tha
   rerender(field({ ...second, submitOnEnter: false }))
   enter()
   expect(second.onSubmit).toHaveBeenCalledTimes(1)
+})
+
+test('the card of a variable tells its value, unless that is secret, and goes once somebody types', async () => {
+  await i18nReady
+  HTMLElement.prototype.showPopover = () => {}
+  const variables = [
+    { name: 'host', value: 'pets.test' },
+    { name: 'token', value: 'sesame', secret: true },
+  ]
+  const value = '{{host}}/{{token}}'
+  render(<VariableTextEditor ariaLabel="Place" value={value} variables={variables} />)
+  const card = () => document.querySelector('.kr-variable-card')?.textContent
+  const restOn = (name: string) =>
+    fireEvent.pointerMove(document.querySelector(`[data-variable-name="${name}"]`)!)
+  restOn('host')
+  await waitFor(() => expect(card()).toContain('pets.test'))
+  restOn('token')
+  await waitFor(() => expect(card()).toContain('token'))
+  expect(card()).not.toContain('sesame')
+
+  const box = screen.getByRole('textbox', { name: 'Place' })
+  act(() => box.focus())
+  restOn('host')
+  await waitFor(() => expect(card()).toContain('pets.test'))
+  const view = EditorView.findFromDOM(screen.getByRole('textbox', { name: 'Place' }))!
+  act(() => view.dispatch({ changes: { from: value.length, insert: '/' }, userEvent: 'input.type' }))
+  expect(card()).toBeUndefined()
 })

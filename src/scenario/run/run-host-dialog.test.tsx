@@ -1,7 +1,8 @@
 // @vitest-environment jsdom
 import { act, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
+import { useDocumentStore } from '../../documents/use-document-store'
 import { i18nReady } from '../../platform/texts-ready'
 import { type RunHostRequest, useRunHostChooser } from './run-host-chooser'
 import { RunHostDialog } from './run-host-dialog'
@@ -52,4 +53,38 @@ test('each run goes where its user says for that one, and none where nobody has 
   const last = ask({ initialUrl: 'https://a.test' })
   unmount()
   expect(await last.answer).toBeNull()
+})
+
+test('an address that is typed while a mock server starts is the one that counts', async () => {
+  await i18nReady
+  const user = userEvent.setup()
+  const text = { value: 'openapi: 3.1.0\npaths: {/pets: {get: {}}}\n', path: null, hash: null }
+  const shop = { id: 'shop', name: 'Shop', ...text, dirty: false, closed: false }
+  useDocumentStore.setState({ documents: [shop], activeId: 'shop' })
+  const mock = {
+    id: '1',
+    url: 'http://127.0.0.1:4000',
+    basePath: '',
+    documentId: 'shop',
+    documentName: 'Shop',
+  }
+  let started = () => {}
+  vi.stubGlobal('mockApi', {
+    start: () => new Promise((resolve) => (started = () => resolve({ success: true, mock }))),
+    list: async () => ({ success: true, mocks: [mock] }),
+  })
+  render(<RunHostDialog />)
+  const ask = () =>
+    act(() => void useRunHostChooser.getState().choose({ options: [], initialUrl: '', documentId: 'shop' }))
+  const address = () => screen.findByLabelText<HTMLInputElement>('Base URL for this run')
+  for (const typed of ['', 'https://mine.test']) {
+    ask()
+    await address()
+    await user.click(await screen.findByRole('button', { name: 'Start mock server' }))
+    await vi.waitFor(() => expect(started).toHaveProperty('length', 0))
+    if (typed) await user.type(await address(), typed)
+    await act(async () => started())
+    await new Promise((resolve) => setTimeout(resolve, 50))
+    expect((await address()).value).toBe(typed || mock.url)
+  }
 })

@@ -109,7 +109,8 @@ function HostForm({ id, request, field, onValidity, onChoose }: HostFormProps) {
         }}
       />
       {documentId && window.mockApi && !initialUrl && options.length === 0 && !url && (
-        <MockButton documentId={documentId} onStarted={setUrl} />
+        // Whoever has typed another address meanwhile means that one.
+        <MockButton documentId={documentId} onStarted={(mock) => setUrl((typed) => typed || mock)} />
       )}
       {isValid && isProduction(server) && <Notice variant="warning">{t('debug.runHostProduction')}</Notice>}
       <em role="status">{url.trim() !== '' && !isValid && t('debug.runHostInvalid')}</em>

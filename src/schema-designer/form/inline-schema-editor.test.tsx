@@ -195,6 +195,9 @@ test('properties get free names, keep their place, and are copied to the end', a
   expect(names()).toEqual(['id', 'property3', 'property4', 'emailCopy'])
   await userEvent.type(email, '{Control>}{Backspace}{/Control}')
   expect(names()).toEqual(['property3', 'property4', 'emailCopy'])
+  for (const _ of [1, 2])
+    await userEvent.click(screen.getAllByRole('button', { name: 'Duplicate property' })[0]!)
+  expect(names().slice(3)).toEqual(['property3Copy', 'property3Copy2'])
   expect(now()).not.toHaveProperty('required')
 })
 

@@ -75,6 +75,12 @@ test('what is not confirmed is no edit', async () => {
   await user.click(row('a').getByRole('button', { name: 'Delete a' }))
   expect(row('a').getByRole('button', { name: 'Confirm delete a' })).toBeTruthy()
   fireEvent.scroll(window)
+  expect(row('a').queryByRole('button', { name: 'Confirm delete a' })).toBeNull()
+  vi.useFakeTimers()
+  fireEvent.click(row('a').getByRole('button', { name: 'Delete a' }))
+  act(() => vi.advanceTimersByTime(3000))
+  vi.useRealTimers()
+  fireEvent.click(row('a').getByRole('button', { name: 'Delete a' }))
   expect(names()).toEqual(['a', 'b', 'c'])
   expect(seen.slice(1)).toEqual([])
   // The key is about what is being typed.

@@ -1,10 +1,11 @@
 // @vitest-environment jsdom
 import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
-import { MemoryRouter, useLocation } from 'react-router'
+import { Link, MemoryRouter, Route, Routes, useLocation } from 'react-router'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import '../../locales/i18n'
 import { useDocumentStore } from '../../documents/use-document-store'
 import type { WorkspaceDocument } from '../../documents/workspace-document'
+import { useReviewProject } from '../../review/project/review-project'
 import { useQualityStore } from '../../review/quality-store'
 import { StartPage } from './start-page'
 
@@ -104,4 +105,41 @@ test('one thing happens at a time, and whoever chooses no project stays', async 
   expect(followers.size).toBe(0)
   expect(place()).toBe('/')
   expect(screen.queryByRole('alert')).toBeNull()
+})
+
+test('whoever has gone elsewhere while a large project opens stays there', async () => {
+  let answer = (_: boolean) => {}
+  let tell = (_: object) => {}
+  vi.stubGlobal('qualityApi', {
+    onFirstChanges(follow: typeof tell) {
+      tell = follow
+      return () => {}
+    },
+  })
+  useQualityStore.setState({ error: '', choose: () => new Promise((resolve) => (answer = resolve)) })
+  const open = () => {
+    cleanup()
+    render(
+      <MemoryRouter>
+        <Routes>
+          <Route path="/" element={<StartPage />} />
+          <Route path="*" element={null} />
+        </Routes>
+        <Place />
+        <Link to="/docs">Elsewhere</Link>
+      </MemoryRouter>,
+    )
+    fireEvent.click(screen.getByRole('button', { name: 'Review a project’s changes…' }))
+  }
+  open()
+  await act(async () => answer(true))
+  expect(place()).toBe('/quality')
+  open()
+  fireEvent.click(screen.getByText('Elsewhere'))
+  expect(place()).toBe('/docs')
+  const workspace = { changes: [], rounds: [], scope: 'git' }
+  await act(async () => tell({ root: '/shop', workspace }))
+  await waitFor(() => expect(useReviewProject.getState().isBeginning).toBe(true))
+  await act(async () => answer(true))
+  expect(place()).toBe('/docs')
 })

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useState } from 'react'
+import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Link, useNavigate } from 'react-router'
 import { errorText } from '../../base/error-text'
@@ -34,6 +34,15 @@ export function StartPage() {
   const [error, setError] = useState('')
 
   useEffect(() => void bootstrapWorkspace(), [])
+  /** A large project takes its time. Whoever has gone elsewhere meanwhile stays there. */
+  const isHere = useRef(true)
+  useEffect(() => {
+    isHere.current = true
+    return () => {
+      isHere.current = false
+    }
+  }, [])
+  const goTo = (place: string) => isHere.current && void navigate(place)
 
   /** One thing at a time; it answers the place to go to, or nothing when the user stays. */
   async function run(action: () => Promise<string | undefined>) {
@@ -41,7 +50,7 @@ export function StartPage() {
     setError('')
     try {
       const place = await action()
-      if (place) void navigate(place)
+      if (place) goTo(place)
     } catch (reason) {
       setError(errorText(reason))
     }
@@ -55,7 +64,7 @@ export function StartPage() {
       const end = showFirstChanges(() => {
         end()
         isShown = true
-        void navigate('/quality')
+        goTo('/quality')
       })
       const chosen = await useQualityStore.getState().choose(path)
       end()

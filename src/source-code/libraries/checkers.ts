@@ -14,6 +14,7 @@ import {
   type Value,
 } from '../program/values'
 import { anything, each, isAnything } from '../types/basics'
+import { isEmpty } from '../types/left-open'
 import { anyOf, orNull } from '../types/schemas'
 
 // Libraries with which scripts describe and check data. They differ in names and in whether a member must be there.
@@ -100,6 +101,22 @@ const kept = (isPicked: boolean) =>
 const check: Native = (call) => {
   const shape = Shape.in(call.self)
   return shape ? (checkedParts(call, shape) ?? checked(call.args[0], shape.schema)) : unknown
+}
+
+/** `z.enum(kinds).parse(request.query.kind)` fails without one. */
+const demand: Native = (call) => {
+  const shape = Shape.in(call.self)
+  const sent = oneOf(call.args[0])
+  const mayBeNone = !shape || shape.isOptional || Array.isArray(shape.schema.type) || shape.schema.anyOf
+  if (
+    sent.is === 'input' &&
+    sent.input.isPart &&
+    !mayBeNone &&
+    !isEmpty(shape.schema) &&
+    call.tracer.isCertain
+  )
+    sent.input.required ??= true
+  return check(call)
 }
 
 const isPart = /^(?:body|query|params|headers|cookies)$/
@@ -202,7 +219,8 @@ const methods: Record<string, Native> = {
     'startsWith endsWith includes strict passthrough prefs preferences unknown strip catchall refine superRefine transform pipe brand readonly trim lowercase uppercase toLowerCase toUpperCase unknown options messages message label when custom strictObject noUnknown typeError test',
     changed((shape) => shape),
   ),
-  ...each('parse parseAsync validateSync validateAsync cast attempt', check),
+  ...each('parse parseAsync', demand),
+  ...each('validateSync validateAsync cast attempt', check),
   ...each('safeParse safeParseAsync validate', checkSafely),
 }
 
@@ -306,7 +324,7 @@ function makers({ isOptional }: Checker): Record<string, Native> {
       checkerValue(new Shape(orNull(inner(args[0])), isOptional)),
     ),
     // `v.parse(schema, value)`
-    ...each('parse parseAsync', (call: Call) => check(firstAsSelf(call))),
+    ...each('parse parseAsync', (call: Call) => demand(firstAsSelf(call))),
     ...each('safeParse safeParseAsync', (call: Call) => checkSafely(firstAsSelf(call))),
     // `Type.Omit(user, ['id'])`
     ...each('Omit', (call: Call) => kept(false)(firstAsSelf(call))),

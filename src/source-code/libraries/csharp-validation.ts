@@ -1,4 +1,5 @@
-import type { Expression, Field, FunctionCode, TypeCode } from '../code'
+import { isRecord, listOf } from '../../base/record'
+import type { Argument, Expression, Field, FunctionCode, Parameter, Type, TypeCode } from '../code'
 import type { Contract } from '../program/contract'
 import type { Meaning } from '../program/meanings'
 import { type Call, type Knowledge, methodsOf, type Native, type Tracing } from '../program/natives'
@@ -257,6 +258,65 @@ export function noteOwnChecks(tracer: Tracing, self: Value | undefined, body: De
     // What the address says is not asked for again.
     const isSaid = path.toLowerCase().includes(`{${rule.path[0]?.toLowerCase()}}`)
     if (!isSaid && (!only || only.toUpperCase() === method)) applyRules(tracer, [rule], body)
+  }
+}
+
+/** `new CreateCar(request.Name, request.Color)`: what a request is taken apart for. */
+function* madeIn(code: unknown): Generator<{ name: string; args: readonly Argument[] }> {
+  if (Array.isArray(code)) for (const part of code) yield* madeIn(part)
+  if (!isRecord(code)) return
+  const { is, makes, to, args } = code
+  if (is === 'call' && makes && isRecord(to) && typeof to.name === 'string')
+    yield { name: to.name, args: listOf(args) as Argument[] }
+  for (const part of Object.values(code)) yield* madeIn(part)
+}
+
+/** `mapper.Map<CreateCar>(request)`, `request.Adapt<CreateCar>()`: fields keep their names. */
+function* mappedIn(code: unknown, whole: readonly string[]): Generator<Type> {
+  if (Array.isArray(code)) for (const part of code) yield* mappedIn(part, whole)
+  if (!isRecord(code)) return
+  const { is, to, args, types } = code
+  const [type] = listOf(types) as Type[]
+  const isMapper = is === 'call' && isRecord(to) && /^(?:Map|Adapt)$/.test(`${to.name}`)
+  const from =
+    isMapper && isRecord(to) ? [to.of, ...(listOf(args) as Argument[]).map(({ value }) => value)] : []
+  if (type && from.some((one) => isRecord(one) && one.is === 'name' && whole.includes(`${one.name}`)))
+    yield type
+  for (const part of Object.values(code)) yield* mappedIn(part, whole)
+}
+
+/** Notes the fields that a command wants to have which the handler fills with them, one by one. */
+export function noteHandedOn(tracer: Tracing, { code, scope }: Located<'function'>, body: Defined): void {
+  const { module } = scope
+  const isBody = ({ type }: Parameter) => {
+    const of = type && tracer.meanings.of({ type, module })
+    return of?.is === 'defined' && of.code === body.code
+  }
+  const whole = code.parameters.filter(isBody).map(({ name }) => name)
+  if (whole.length === 0) return
+  for (const type of mappedIn(code.body, whole)) {
+    const made = tracer.meanings.of({ type, module })
+    for (const one of (made.is === 'defined' && validators(tracer).get(made.code)) || [])
+      applyRules(tracer, rulesIn(tracer, one), body)
+  }
+  for (const { name, args } of madeIn(code.body)) {
+    const made = tracer.meanings.of({ type: { is: 'named', name, of: [] }, module })
+    const checks = made.is === 'defined' ? validators(tracer).get(made.code) : undefined
+    if (made.is !== 'defined' || !checks) continue
+    const maker = made.code.methods.find(
+      (one) => one.name === 'constructor' && one.parameters.length >= args.length,
+    )
+    const places = (maker?.parameters ?? made.code.fields).map((one) => one.name.toLowerCase())
+    const from = new Map(
+      args.flatMap(({ name, value }, at): [string, string][] => {
+        const isPart = value.is === 'member' && value.of.is === 'name' && whole.includes(value.of.name)
+        return isPart ? [[name?.toLowerCase() ?? places[at] ?? '', value.name]] : []
+      }),
+    )
+    for (const rule of checks.flatMap((one) => rulesIn(tracer, one))) {
+      const field = rule.path.length === 1 ? from.get(rule.path[0]!.toLowerCase()) : undefined
+      if (field) applyRules(tracer, [{ ...rule, path: [field] }], body)
+    }
   }
 }
 

@@ -245,6 +245,7 @@ export class Statements {
         const { contract } = this.tracer
         const { language } = scope.module
         const isAsked = when && language === 'go' && this.tracer.isCertain
+        const chosenBy = !when && language === 'go' && this.tracer.isCertain ? chosenIn(ways) : undefined
         const [before, status, errors] = [contract.replies.length, contract.status, this.tracer.thrown.length]
         const given = frame.returned.length
         this.doubts += doubt
@@ -274,6 +275,11 @@ export class Statements {
             }
           const isFailed = said.length > 0 && said.every((one) => /^[45]/.test(one))
           frame.isSplit ||= !isRefused && !isFailed && !asksForError(when)
+        }
+        // `switch order.Kind { case "now": … default: fail(w, 422); return }`
+        if (chosenBy && ends && !frame.isSplit) {
+          const said = contract.repliesFrom(before, status)
+          if (isRefusal(said, frame.returned.at(-1))) this.#need(chosenBy, scope)
         }
         const isScript =
           language === 'javascript' || (/^(?:python|php)$/.test(language) && !contract.isAnonymous)
@@ -789,7 +795,8 @@ export class Statements {
           // Its type may name properties that were not passed: `options: { method?: 'put' }`.
           if (isLeftOut(value, key) || isNowhere(found)) found = other
           else if (found.is === 'input') {
-            found.input.required ??= false
+            // `{ id = null }` is no value to go on with.
+            if (other.is !== 'constant' || other.value !== null) found.input.required ??= false
             found.input.resembles(other)
           }
           // `const { PREFIX = '/api' } = process.env`
@@ -1170,6 +1177,24 @@ function missedIn(test: Expression): Expression[] {
       (left.to.is === 'member' && left.to.name === 'TrimSpace'))
   const inner = isAround ? left.args[0]?.value : left
   return isNothing && inner && (/^(?:name|member)$/.test(inner.is) || isRead(inner)) ? [inner] : []
+}
+
+/** The member of which each case of a switch names a text. */
+function chosenIn(ways: readonly Way[]): Extract<Expression, { is: 'member' }> | undefined {
+  const tests = ways.flatMap(({ when }) =>
+    when?.is === 'choice' && when.holds === 'any' ? when.of : (when ?? []),
+  )
+  const [first] = tests
+  const asked = first?.is === 'same' ? first.left : undefined
+  const isAlike = tests.every(
+    (one) =>
+      one.is === 'same' &&
+      !one.not &&
+      !(one.right.is === 'text' && !one.right.value) &&
+      one.right.is !== 'constant' &&
+      JSON.stringify(one.left) === JSON.stringify(asked),
+  )
+  return isAlike && asked?.is === 'member' ? asked : undefined
 }
 
 /** `c.Query("name")` */

@@ -41,8 +41,8 @@ export function withoutNumbered(operations: readonly ScanOperation[]): ScanOpera
   return operations.filter((one) => !isNumbered(one) || !named.has(shape(one)))
 }
 
-/** Middleware reads these of all requests, to tell them apart in a log, or to check the few that a webhook sends. */
-const isOfLog = /(?:request|correlation|trace|span)[-_]?id$|signature/i
+/** Middleware reads these of all requests: for a log, for a cache, or to check the few that a webhook sends. */
+const isOfLog = /(?:request|correlation|trace|span)[-_]?id$|signature|^if-(?:none-match|modified-since)$/i
 
 /** Leaves out such headers where most operations seem to take them: they say nothing of any. */
 export function withoutLogged(operations: readonly ScanOperation[]): void {

@@ -8,10 +8,10 @@ const endings = ['', '.ts', '.js', '.mts', '.mjs', '.tsx', '/index.ts', '/index.
 /** What tools make has such names, and so have parts of some programs. */
 const isOfTools = /(?:^|\/)(?:build|out|bin|obj)\//
 
-/** `from clinic.blood_test import Results`, `from clinic.views import blood_test` */
+/** `from clinic.blood_test import Results`, `from clinic.views import blood_test`, `from clinic.test.urls import add_urls` */
 const pythonImports =
   /^[ \t]*(?:from|import)[ \t]+(\.*)([\w.]*)(?:[ \t]+import[ \t]+(\([\w\s,]*|[\w \t,]*))?/gm
-const soundsTried = /(?:^|\.)(?:test_\w+|\w+_test)$/
+const soundsTried = /(?:^|\.)(?:test_\w+|\w+_test)$|(?:^|\.)test\./
 
 /**
  * The files that another one imports though they look like those of tests or of tools, or `.gitignore` has a rule that
@@ -23,8 +23,8 @@ export function importedBeside(
   text: string,
   has: (path: string) => boolean,
 ): string[] {
-  if (isTestFile(path)) return []
   if (path.endsWith('.py')) return pythonBeside(root, path, text, has)
+  if (isTestFile(path)) return []
   const found = Array.from(text.matchAll(imports)).flatMap(([, name = '']) =>
     name.startsWith('.') ? joined(folderOf(path), name) : isTestFile(`${name}/`) ? byAlias(path, name) : [],
   )

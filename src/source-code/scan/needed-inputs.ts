@@ -83,7 +83,9 @@ function noteWithout(tracer: Tracing, contract: Contract, handler: Chain): void 
   /** Follows such a request until it doesn't fail. */
   const follow = (isLeftOut: (key: string) => boolean) =>
     waysWithout(tracer, { ...handler, incomplete: without(isLeftOut) }, (one) => !isFailed(one))
-  if (!failsAlways(follow(() => true))) return
+  // In Go, each call may fail for reasons of its own, and what was left untried may end well.
+  const fails = (ways: Outcomes) => failsAlways(ways) && !(ways.isCut && handler.language.hasZeros)
+  if (!fails(follow(() => true))) return
   const whole = follow(() => false)
   const isAnswered = whole.some((one) => !isFailed(one))
   if (!isAnswered && !whole.isCut) return
@@ -93,7 +95,7 @@ function noteWithout(tracer: Tracing, contract: Contract, handler: Chain): void 
     const isItsFault = isAnswered || ways.every(({ how, way }) => how === 'refused' && way.isForWho)
     // `if !settings.HasRoles { user.Role = Admin }`: what comes then may fail for other reasons.
     const isFilled = ways.some(({ way }) => way.filled.has(suspect.slice(suspect.indexOf(' ') + 1)))
-    if (failsAlways(ways) && isItsFault && !isFilled) open.get(suspect)!()
+    if (fails(ways) && isItsFault && !isFilled) open.get(suspect)!()
   }
 }
 
@@ -112,7 +114,7 @@ const isFailed = ({ how, status, value }: Outcome): boolean =>
 
 const saysWhether = /^(?:success|ok|is_?ok)$/i
 const saysHow = /^(?:status|result)$/i
-const saysCode = /^(?:code|err_?(?:no|code))$/i
+const saysCode = /^(?:(?:result|res(?:p(?:onse)?)?|rsp|ret(?:urn)?|status|err(?:or)?|biz)_?)?code$|^err_?no$/i
 
 /** `{ success: false, message: 'Which?' }`, whatever the status */
 function saysFailure(value: Thing | undefined): boolean {

@@ -1347,6 +1347,14 @@ test.each([
     /could not be followed/,
   ],
   [
+    'a decorator of its own, whose words a list keeps',
+    {
+      'app.ts': `import { Hono } from 'hono'\nconst app = new Hono()\napp.get('/users', (c) => c.json([]))\nfor (const one of kept()) app.on(one.method, one.path, one.answer)\nexport default app`,
+      'cars.ts': `import type { Context } from 'hono'\nimport { ApiRoute } from './marks'\nexport class Cars { @ApiRoute('GET', 'cars') all(c: Context) { return c.json([]) } }`,
+    },
+    /could not be followed/,
+  ],
+  [
     'a controller of a package',
     {
       'Cars.java': `import org.springframework.web.bind.annotation.*;\nimport org.shelf.crud.CrudController;\n@RestController @RequestMapping("/cars") class Cars extends CrudController<Car> { @GetMapping("/new") String news() { return "a"; } }`,

@@ -148,10 +148,16 @@ export async function scanProject(
   const handed: string[] = []
   const commented: string[] = []
   const callers = new Callers()
+  const addImported = (path: string, text: string) => {
+    for (const one of importedBeside(root, path, text, (other) => program.has(other))) {
+      program.add(one)
+      addImported(one, read(one) ?? '')
+    }
+  }
   for (const text of program.settings.values()) callers.readSettings(text)
   for (const path of sources) {
     const text = read(path) ?? ''
-    for (const one of importedBeside(root, path, text, (other) => program.has(other))) program.add(one)
+    addImported(path, text)
     // Callers in folders beside the project may use the address of a proxy, which the scan does not see.
     if (!path.startsWith('../')) callers.read(path, text)
     if (mayTakeRouter(text)) handed.push(path)
@@ -673,7 +679,7 @@ function startAll(tracer: Tracer, modules: readonly Module[], matters: (module: 
 
 /** `router.get('/users', …)`, `@app.route("/users")`, `[HttpGet]` and their like */
 const addsRoute =
-  /\b\w*(?:router|routes|app|server|fastify)\.(?:get|post|put|patch|delete)\(\s*['"`]\/|@\w+\.(?:route|get|post|put|patch|delete)\(\s*['"]|@(?:Get|Post|Put|Patch|Delete)Mapping\b|\[Http(?:Get|Post|Put|Patch|Delete)\b|\bRoute::(?:get|post|put|patch|delete)\(/i
+  /\b\w*(?:router|routes|app|server|fastify)\.(?:get|post|put|patch|delete)\(\s*['"`]\/|@\w+\.(?:route|get|post|put|patch|delete)\(\s*['"]|@\w*Route\(\s*['"](?:get|post|put|patch|delete)['"],\s*['"]|@(?:Get|Post|Put|Patch|Delete)Mapping\b|\[Http(?:Get|Post|Put|Patch|Delete)\b|\bRoute::(?:get|post|put|patch|delete)\(/i
 /** Examples in documentation add nothing. */
 const comments = /(?<![\w'"`/])\/\*[\s\S]*?(?:\*\/|(?![\s\S]))|"""[\s\S]*?"""|^[ \t]*(?:\/\/|#(?!\[)|\*).*$/gm
 const blank = (text: string) => text.replace(/[^\n]/g, ' ')

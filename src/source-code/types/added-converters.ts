@@ -18,7 +18,11 @@ export const addedConverters = once(({ program }: Tracing) => {
 
 /** `class OrderIdConverter : JsonConverter<OrderId>` */
 function writtenBy(program: Tracing['program'], converter: string): string | undefined {
-  const codes = program.defining('csharp', converter).map(({ types }) => types.get(converter)?.code)
-  const [of] = codes.flatMap((code) => code?.bases ?? []).flatMap((one) => (one.is === 'named' ? one.of : []))
-  return of?.is === 'named' ? of.name : undefined
+  for (const { types, code } of program.defining('csharp', converter)) {
+    const [of] = (types.get(converter)?.code.bases ?? []).flatMap((one) => (one.is === 'named' ? one.of : []))
+    if (of?.is !== 'named') continue
+    // `using ShopId = Shop.Ids.OrderId;`
+    return code.imports.find(({ local }) => local === of.name)?.imported ?? of.name
+  }
+  return undefined
 }

@@ -1,6 +1,6 @@
 import type { JsonObject } from '../../base/record'
 import { type Argument, type Expression, type Mark, named, type TypeCode } from '../code'
-import { argumentOf, boolean, callsIn, integer, markOf, number, string } from './basics'
+import { anything, argumentOf, boolean, callsIn, integer, markOf, number, string } from './basics'
 import type { Writing } from './rules'
 
 // `[JsonConverter(typeof(MoneyConverter))]`: a class that writes a property, or whatever has a type, in its own way.
@@ -43,6 +43,8 @@ function writtenIn({ methods }: TypeCode): JsonObject | undefined {
     if (kind) kinds.add(kind)
   }
   const [only = open, ...others] = kinds
+  // One that writes whatever it holds: `class JsonValueConverter : JsonConverter<JsonValue>`
+  if ([string, number, boolean, open].every((one) => kinds.has(one))) return { ...anything }
   // `if (isWhole) writer.WriteNumberValue(…); else writer.WriteStringValue(…);`
   return others.length === 0 ? only : kinds.has(open) ? open : { type: [...kinds].map(({ type }) => type) }
 }

@@ -30,6 +30,7 @@ import {
 } from '../program/values'
 import { addedConverters } from './added-converters'
 import { anything, isAnything, markOf, respelled, someFields, someObject } from './basics'
+import { isNullAtFirst } from './csharp-references'
 import { askedIn, givenIn, groupsIn, sentFor, withGiven, withGroups, withSent } from './given'
 import { holdsUnknown, isEmpty } from './left-open'
 import { bringsNoFields, inheritedBy } from './python'
@@ -380,7 +381,7 @@ export class Schemas {
     if (Object.keys(schema).length === 0) {
       this.components.delete(name)
       this.#names.delete(key)
-      return {}
+      return isAnything(schema) ? schema : {}
     }
     this.components.set(name, schema)
     return { $ref: componentPrefix + name }
@@ -495,6 +496,14 @@ export class Schemas {
     )
   }
 
+  #codesAbove(meaning: Meaning, depth = 0): TypeCode[] {
+    if (meaning.is !== 'defined' || depth > mostAbove) return []
+    return this.tracer.meanings.bases(meaning).flatMap((base) => {
+      const of = this.tracer.meanings.of(base)
+      return of.is === 'defined' ? [of.code, ...this.#codesAbove(of, depth + 1)] : []
+    })
+  }
+
   #defined(meaning: Meaning & { is: 'defined' }, depth: number): JsonObject {
     const { code, module, bound } = meaning
     const derive = this.#derivedBy(meaning)
@@ -522,7 +531,8 @@ export class Schemas {
       )
     })
     const spelling = this.#spelling(meaning)
-    const own = this.#object(code, (type) => ({ type, module, bound }), module.language, depth, spelling)
+    const whole = typeRules[module.language].below?.(code, this.#codesAbove(meaning)) ?? code
+    const own = this.#object(whole, (type) => ({ type, module, bound }), module.language, depth, spelling)
     // `class Answer extends HashMap<String, Object>` is written as a map, whatever else it has, and in C# also a list.
     const isCsharp = module.language === 'csharp' && !markOf(code, 'JsonObject', 'DataContract')
     const map = inherited.find((one) => one.additionalProperties !== undefined)
@@ -530,8 +540,10 @@ export class Schemas {
     const all = isCsharp && inherited.find((one) => one.type === 'array')
     if (all) return all
     const hasFields = isRecord(own.properties) && Object.keys(own.properties).length > 0
+    const hidden = typeRules[module.language].hides?.(code, spelling) ?? []
     const parents = inherited
       .filter((one) => isRecord(one.properties))
+      .map((one) => (hidden.length > 0 ? this.#without(one, hidden) : one))
       .map((one) => (module.language === 'python' ? inheritedBy(code, one, spelling) : one))
     const isPart =
       module.language === 'python' &&
@@ -634,12 +646,18 @@ export class Schemas {
       }
       const whole = limited(said, property.schema)
       const name = nameWritten(field, property, language, spelling)
-      properties[name] = property.isNullable ? orNull(whole) : whole
-      if (shape ? !shape.isOptional : property.required && (typed || language !== 'python'))
+      const mayBeNull = property.isNullable || (typed && isNullAtFirst(this.tracer, field, typed))
+      const full = mayBeNull ? orNull(whole) : whole
+      const omits = property.omits ?? this.habits.omits
+      properties[name] = omits ? withoutNull(full) : full
+      const isLeftOut =
+        omits === 'usual' || (omits && canonicalJson(properties[name]) !== canonicalJson(full))
+      if (shape ? !shape.isOptional : property.required && !isLeftOut && (typed || language !== 'python'))
         required.push(name)
-      // Elsewhere than in Python, a part that has to have something has to be there itself.
+      // Where a missing part isn't null, one that has to have something has to be there itself.
       const isAsked =
-        shape !== undefined || (language !== 'python' && askedIn(this.resolved(whole)).length > 0)
+        shape !== undefined ||
+        (!/^(?:python|csharp)$/.test(language) && askedIn(this.resolved(whole)).length > 0)
       if (property.isGiven && !isAsked) given.push(name)
       if (property.groups) groups[name] = property.groups
     }

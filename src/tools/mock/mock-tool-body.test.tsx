@@ -174,19 +174,32 @@ test('a mock that a conversation asked for starts once, and is tested with its o
   expect(host.started).toHaveLength(1)
 
   await act(() => useDocumentStore.getState().select('bank'))
+  // One whose file is gone can't be tested, and least of all with the document in front.
+  const stored = { listDocuments: () => {}, selectDocument: async () => ({ success: true }) }
+  const unread = (error?: string) =>
+    useDocumentStore.setState(({ documents }) => ({
+      error: null,
+      documents: documents.map((each) => (each.id === 'shop' ? { ...each, loaded: false, error } : each)),
+    }))
+  vi.stubGlobal('workspaceApi', {
+    ...stored,
+    loadDocument: async () => ({ success: false, error: 'The file is gone.' }),
+  })
+  unread()
+  await user.click(screen.getAllByRole('button', { name: 'Open in Test' })[0]!)
+  await waitFor(() => expect(useDocumentStore.getState().error).toMatch('The file is gone.'))
+  expect([path, useDocumentStore.getState().activeId]).toEqual(['/mock', 'bank'])
+
   // It takes a moment to be read again.
   let read = () => {}
   const loaded = new Promise<void>((done) => {
     read = done
   })
   vi.stubGlobal('workspaceApi', {
-    listDocuments: () => {},
-    selectDocument: async () => ({ success: true }),
+    ...stored,
     loadDocument: () => loaded.then(() => ({ success: true, document: document('shop', 'Shop') })),
   })
-  useDocumentStore.setState(({ documents }) => ({
-    documents: documents.map((each) => (each.id === 'shop' ? { ...each, loaded: false } : each)),
-  }))
+  unread()
   useVariablesStore.setState({ activeServerId: '' })
   await user.click(screen.getAllByRole('button', { name: 'Open in Test' })[0]!)
   expect(path).toBe('/mock')
@@ -195,6 +208,15 @@ test('a mock that a conversation asked for starts once, and is tested with its o
   expect(useDocumentStore.getState().activeId).toBe('shop')
   // Its requests go to the mock, and not to the true server.
   expect(useVariablesStore.getState().activeServerId).toBe('mock:shop')
+})
+
+test('what a conversation has started is told for as long as it runs', async () => {
+  autoStart = true
+  render(page())
+  const notice = /^Mock server started from the AI chat/
+  await screen.findByText(notice)
+  await press('Stop')
+  await waitFor(() => expect(screen.queryByText(notice)).toBeNull())
 })
 
 test('of several mocks each button means its own, and requests stay with the server that was chosen', async () => {

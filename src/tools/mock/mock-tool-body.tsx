@@ -40,7 +40,8 @@ export default function MockToolBody() {
   const selected = mocks.find(({ id }) => id === selectedId) ?? mocks[0]
   const [busy, setBusy] = useState(false)
   const [error, setError] = useState('')
-  const [success, setSuccess] = useState('')
+  /** One that a conversation has asked for, which its user may not have seen start. */
+  const [started, setStarted] = useState<RunningMock>()
 
   async function run(action: () => Promise<void>, problem: string) {
     if (busy || !window.mockApi) return
@@ -58,10 +59,9 @@ export default function MockToolBody() {
     run(async () => {
       const document = choice.chosen
       if (!document) return
-      if (!isFromChat) setSuccess('')
       const mock = await startMockServer(document.id, startOptions(form, t))
       select(mock.id)
-      if (isFromChat) setSuccess(t('mockServer.startedFromChat', { url: mock.url + mock.basePath }))
+      setStarted(isFromChat ? mock : undefined)
       await reload()
     }, t('mockServer.errStart'))
 
@@ -97,7 +97,11 @@ export default function MockToolBody() {
       subtitle={t('mockServer.subtitle')}
     >
       {!window.mockApi && <DesktopRequiredNotice feature="mock" />}
-      {success && <Notice variant="success">{success}</Notice>}
+      {started && mocks.some(({ id }) => id === started.id) && (
+        <Notice variant="success">
+          {t('mockServer.startedFromChat', { url: started.url + started.basePath })}
+        </Notice>
+      )}
       {choice.chosen ? (
         <StartMock
           choice={choice}

@@ -133,7 +133,9 @@ const MockRoutes = memo(
 
 function RouteList({ mock }: { mock: RunningMock }) {
   const { t } = useTranslation()
-  const { url, basePath, routes } = mock
+  const { url, basePath, routes, documentId } = mock
+  /** It may have been removed since. */
+  const isThere = useDocumentStore(({ documents }) => documents.some(({ id }) => id === documentId))
   const sorted = useMemo(() => {
     const place = (method: string) => methodOrder.indexOf(method.toLowerCase())
     return routes.toSorted((a, b) => place(a.method) - place(b.method) || inOrder(a.path, b.path))
@@ -154,6 +156,7 @@ function RouteList({ mock }: { mock: RunningMock }) {
           <IconButton
             icon={<FlaskConical />}
             label={t('docsViewer.openInTest')}
+            disabled={!isThere}
             onClick={() => void testMocked(mock, { method, path })}
           />
           <CopyButton text={joinUrl(url + basePath, path)} label={t('mockServer.copyLocalUrl')} />
@@ -168,5 +171,6 @@ async function testMocked(mock: RunningMock, route: EndpointLocation) {
   chooseMockEnvironment(mock)
   // Its document may not be the one in front.
   await useDocumentStore.getState().select(mock.documentId)
-  openInTest(route, true)
+  // One that can't be read says so, and the route is none of another document.
+  if (useDocumentStore.getState().activeId === mock.documentId) openInTest(route, true)
 }

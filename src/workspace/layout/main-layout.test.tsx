@@ -9,6 +9,7 @@ import { FileSyncDialog } from '../../documents/merge/file-sync-dialog'
 import { documentRecords } from '../../documents/records/document-records'
 import { recordKey } from '../../documents/records/record-store'
 import { useDocumentStore } from '../../documents/use-document-store'
+import { upgradeText } from '../../openapi/upgrade/upgrade-text'
 import { useLayoutSettingsStore } from '../../platform/layout-settings'
 import { goTo, RouterAccess } from '../../platform/navigation'
 import { useBottomPanelStore } from '../../platform/panels/bottom-panel-store'
@@ -99,6 +100,9 @@ test('a save that fails says so until one works; what was typed meanwhile can st
   await press('Save')
   await screen.findByText('The disk is full.')
   expect(documentOf('pets')!.dirty).toBe(true)
+  await press('Dismiss')
+  expect(screen.queryByText('The disk is full.')).toBeNull()
+  expect(state().error).toBeNull()
 
   let written = (_: object) => {}
   saveDocument.mockReturnValueOnce(new Promise((resolve) => (written = resolve)))
@@ -270,6 +274,9 @@ test('a list without room shows page by page, also once some of them are gone', 
   await press('Later documents')
   await press('Later documents')
   expect(shown()).toEqual(['e'])
+  await press('Earlier documents')
+  expect(shown()).toEqual(['c', 'd'])
+  await press('Later documents')
   act(() => useDocumentStore.setState({ documents: documents.slice(0, 3), activeId: null }))
   expect(shown()).toEqual(['c'])
   height.mockReturnValue(800)
@@ -322,6 +329,8 @@ test('the list makes way for requests in a small window, and is elsewhere as its
   expect(isOpen()).toBe(false)
   act(() => goTo('/docs'))
   await screen.findByRole('separator', { name: 'Resize navigation sidebar' })
+  fireEvent.click(document.querySelector('.kr-file-list-home')!)
+  expect(document.querySelector('.kr-work-modes [aria-current]')!.ariaLabel).toBe('Home')
 })
 
 test('the panel below opens for the document that was meant, and shows what is pressed', async () => {
@@ -412,4 +421,36 @@ test('below the work area, a press turns the sides, shows the file, and a panel 
   await user.keyboard('{End}')
   await waitFor(() => expect(useBottomPanelStore.getState().isCollapsed).toBe(true))
   measured.mockRestore()
+})
+
+test('a document is downloaded and brought up to date from its own menu, whichever is in front', async () => {
+  cleanup()
+  vi.stubGlobal('cloudHostingApi', undefined)
+  vi.stubGlobal(
+    'Worker',
+    class {
+      onmessage = (_: { data: unknown }) => {}
+      constructor() {
+        queueMicrotask(() => this.onmessage({ data: null }))
+      }
+      async postMessage(text: Blob) {
+        const result = { text: await upgradeText(await text.text()), lostComments: [] }
+        this.onmessage({ data: { result } })
+      }
+    },
+  )
+  act(() => state().update('cats', "swagger: '2.0'\ninfo: {title: Cats, version: '1'}\npaths: {}\n"))
+  const files: Blob[] = []
+  vi.spyOn(URL, 'createObjectURL').mockImplementation((file) => `blob:${files.push(file as Blob)}`)
+  await open()
+  const menu = async (item: RegExp) => {
+    fireEvent.contextMenu(await screen.findByRole('button', { name: /cats/ }))
+    await user.click(await screen.findByRole('menuitem', { name: item }))
+  }
+  await menu(/^Download/)
+  await waitFor(() => expect(files).toHaveLength(1))
+  expect(await files[0]!.text()).toContain('title: Cats')
+  await menu(/^Upgrade/)
+  await waitFor(() => expect(documentOf('cats')!.value).toContain('openapi: 3'))
+  expect(documentOf('pets')!.value).toBe('title: pets')
 })

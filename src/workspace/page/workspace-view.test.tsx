@@ -273,6 +273,21 @@ test('of several open requests, those that are asked for close, and one that fai
   await user.click(await screen.findByRole('menuitem', { name: 'Close others' }))
   await waitFor(() => expect(tabs()).toHaveLength(1))
   expect(tabs()[0]!.title).toMatch(/GET \/pets$/)
+  const closeAll = async () => {
+    fireEvent.contextMenu(screen.getByRole('tab', { name: /List/ }))
+    await user.click(await screen.findByRole('menuitem', { name: 'Close all' }))
+    await screen.findByText('Discard changes')
+  }
+  await closeAll()
+  await user.keyboard('{Escape}')
+  await waitFor(() => expect(screen.queryByText('Discard changes')).toBeNull())
+  expect(tabs()).toHaveLength(1)
+  await closeAll()
+  await click('Discard changes')
+  await waitFor(() => expect(tabs()).toEqual([]))
+  await click('New request')
+  await waitFor(() => expect(tabs()).toHaveLength(1))
+  expect(sessionOf('get')).toBeUndefined()
 })
 
 test('what was learned goes into the document once its user has seen what a colleague has changed there', async () => {
@@ -422,6 +437,8 @@ test('each way to a tab leads to that tab, and each way to close one closes no o
     await waitFor(() => expect(selected()).toContain(name))
   }
   await click('Show open tabs')
+  const present = await screen.findByLabelText('Current tab')
+  expect(present.closest('button')!.textContent).toContain('Add')
   fireEvent.change(await screen.findByLabelText('Search open tabs'), { target: { value: 'TRIAL' } })
   await user.type(screen.getByLabelText('Search open tabs'), '{Enter}')
   await waitFor(() => expect(selected()).toContain('Trial'))
@@ -434,6 +451,16 @@ test('each way to a tab leads to that tab, and each way to close one closes no o
     fireEvent(tab(name), new MouseEvent('auxclick', { bubbles: true, button: 2 }))
     fireEvent.click(await screen.findByText(item, { selector: '[role="menuitem"], [role="menuitem"] *' }))
   }
+  // Whoever opens it by mistake closes it again, and nothing else.
+  fireEvent.contextMenu(tab('Add'))
+  await screen.findByText('Close all', { selector: '[role="menuitem"], [role="menuitem"] *' })
+  await user.keyboard('{Escape}')
+  await waitFor(() => expect(document.querySelector('[role="menu"]')).toBeNull())
+  await menu('List', 'Close tab')
+  await screen.findByText('Save and close')
+  await user.keyboard('{Escape}')
+  await waitFor(() => expect(screen.queryByText('Save and close')).toBeNull())
+  expect(tabs()).toHaveLength(3)
   await menu('Add', 'Save and close')
   await waitFor(() => expect(tabs()).toHaveLength(2))
   expect(selected()).toContain('List')
@@ -475,4 +502,14 @@ test('the keys that take back mean the document, unless somebody is asked or sea
   undo(document.body, true)
   expect(current()).toBe(changed)
   elsewhere.remove()
+})
+
+test('the first operation of a document is made where none is open yet, and opens there', async () => {
+  act(() => changeText(documentId, () => 'openapi: 3.2.0\npaths: {}\n'))
+  await click('New HTTP operation')
+  fireEvent.change(await screen.findByLabelText('Path'), { target: { value: '/first' } })
+  await click('Save to specification')
+  await waitFor(() => expect(tabs()).toHaveLength(1))
+  expect((await address()).value).toBe('/first')
+  expect(current()).toContain('/first:')
 })

@@ -2,6 +2,7 @@
 import { cleanup, fireEvent, render, screen } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { afterEach, expect, test, vi } from 'vitest'
+import { documentRecords } from '../../../documents/records/document-records'
 import type { DataField } from '../../../scenario/model/cards/data-form-card'
 import '../../../locales/i18n'
 import DataFormCard from './data-form-card'
@@ -86,4 +87,24 @@ test('each kind of value is asked for in its own way, and handed over as it was 
     number: '4.5',
     secret: 's3cret',
   })
+})
+
+test('a secret that was typed and not sent is gone with its card, and not asked for again', () => {
+  const fields: DataField[] = [{ name: 'password', label: 'password', kind: 'secret', required: false }]
+  const show = () =>
+    render(
+      <DataFormCard
+        card={{ type: 'data-form', cardId: 'left', fields, submitted: true }}
+        act={() => {}}
+        disabled={false}
+        hasDiff={false}
+      />,
+    )
+  const { unmount } = show()
+  fireEvent.change(screen.getByLabelText('password'), { target: { value: 's3cret' } })
+  screen.getByRole('button', { name: 'Save test data' })
+  unmount()
+  show()
+  screen.getByRole('button', { name: 'Saved' })
+  expect(JSON.stringify([...documentRecords.all('', 'form').values()])).not.toContain('s3cret')
 })

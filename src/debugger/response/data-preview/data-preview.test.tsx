@@ -62,6 +62,12 @@ test('a long answer is searched, opened and copied from, and never shows what wa
   await at('2/2')
   await user.click(screen.getByLabelText('Previous match'))
   await at('1/2')
+  await user.click(screen.getByLabelText('Previous match'))
+  await at('2/2')
+  // Another word begins with its first place.
+  await user.clear(search)
+  await user.type(search, 'note')
+  await at('1/2')
   await user.click(screen.getByLabelText('Clear search'))
   await waitFor(() => expect(screen.queryByRole('status')).toBeNull())
   await user.click(search)

@@ -92,9 +92,16 @@ paths:
   /add: {post: {operationId: addPet, requestBody: {content: {application/json: {example: {name: Rex}}, application/xml: {example: <pet/>}}}}}
   /pets: {get: {summary: List, security: [{token: []}]}}
   /cats: {get: {security: [{token: []}]}}
+  /door: {get: {security: [{login: []}]}}
+  /bank: {get: {security: [{consent: []}]}}
   /photo: {put: {security: [{card: []}], requestBody: {content: {image/png: {}}}}}
   /news: {get: {x-protocol: sse}}
-components: {securitySchemes: {token: {type: http, scheme: bearer}, card: {type: mutualTLS}}}
+components:
+  securitySchemes:
+    token: {type: http, scheme: bearer}
+    login: {type: http, scheme: basic}
+    consent: {type: oauth2, flows: {clientCredentials: {tokenUrl: 'https://a.test/token', scopes: {}}}}
+    card: {type: mutualTLS}
 `
 export const saved = vi.fn(async (_: Operation) => true)
 

@@ -26,7 +26,7 @@ const ask = vi.mocked(requestCloudHosting)
 const state = () => renderHook(() => usePublishing('shop')).result.current
 
 beforeEach(() => {
-  useDocumentStore.setState({ documents: [{ id: 'shop', name: 'Shop' }] as never })
+  useDocumentStore.setState({ documents: [{ id: 'shop', name: 'Shop', value: '' }] as never })
 })
 
 test('a document is published once at a time, and again after it has failed or was called off', async () => {

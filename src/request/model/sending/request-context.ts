@@ -93,9 +93,9 @@ export const filledXml = (
   { variables, baseUrl, isLiteral, generated }: RequestContext,
 ): string => (isLiteral ? xml : substituteVariables(xml, variables, baseUrl, generated, fillXml))
 
-/** The same in a message, which is JSON where it reads like it. */
+/** The same in a message, which is JSON where it reads like it: the name of a variable alone may stand for any text. */
 export const filledMessage = (text: string, context: RequestContext): string =>
-  /^\s*[[{]/.test(text) && isOpenJson(text) ? filledJson(text, context) : filledIn(text, context)
+  /^\s*(?:\[|\{(?!\{))/.test(text) && isOpenJson(text) ? filledJson(text, context) : filledIn(text, context)
 
 /** The same, unless the host does it later. */
 export const filledInHere = (text: string, context: RequestContext): string =>

@@ -36,7 +36,7 @@ test('a report keeps no credential', () => {
   const body = {
     refresh_token: secret,
     next_page_token: 'page-2',
-    users: [{ password: secret, name: 'ana' }],
+    users: [{ password: secret, name: 'ana', card: { cvc: '731' } }],
   }
   const evidence = { kind: 'header', path: 'Set-Cookie', expected: 'x', actual: secret }
   const report = maskReport({
@@ -66,7 +66,7 @@ test('a report keeps no credential', () => {
   expect(report.variables.userId).toBe('7')
   expect(report.steps[0]!.response!.body).toMatchObject({
     next_page_token: 'page-2',
-    users: [{ name: 'ana' }],
+    users: [{ name: 'ana', card: { cvc: '••••••' } }],
   })
   expect(report.steps[0]!.request!.url).toBe('http://••••••@a.example/?api_key=••••••&page=2')
 })

@@ -198,12 +198,16 @@ const languageOf = (signIn: SignIn | undefined): Language => ({
 })
 
 /** What a field holds that a request may leave out. */
-function beanOf(way: Way, fields: readonly Field[], isBody: boolean): Thing {
+function beanOf(way: Way, fields: readonly Field[], isBody: boolean, module: Module): Thing {
   return objectOf({ '...': unknown }, (name) => {
     const field = fields.find((one) => one.name === name)
     // What is set when it is made is there.
     if (!field || field.value) return undefined
-    return isBody ? way.read('body', name, fields) : way.read('query', csharpName(name))
+    if (isBody) return way.read('body', name, fields)
+    const { type } = field
+    // A number that an address leaves out is 0.
+    const isZero = type && type.is !== 'nullable' && !isReference(way.tracer, { type, module })
+    return isZero ? undefined : way.read('query', csharpName(name))
   })
 }
 
@@ -214,7 +218,7 @@ function sentAs(way: Way, { name, type, marks }: Parameter, module: Module, body
   if (meaning?.is === 'defined' && meaning.code.sort === 'class') {
     const { fields } = meaning.code
     const isBody = body !== undefined && fieldsIn(way.tracer.meanings.of(body)) === fields
-    return beanOf(way, fields, isBody)
+    return beanOf(way, fields, isBody, module)
   }
   // A number or a flag that is left out is 0 or `false`.
   if (!typed || (type.is !== 'nullable' && !isReference(way.tracer, typed))) return unknown

@@ -1,6 +1,6 @@
 import { type JsonObject, recordOf } from '../../../base/record'
 import { type FunctionCode, type Parameter, returnedIn, type Type, type TypeCode } from '../../code'
-import { noteOwnChecks } from '../../libraries/csharp-validation'
+import { noteHandedOn, noteOwnChecks } from '../../libraries/csharp-validation'
 import { givesNothing } from '../../program/calls'
 import { type Contract, formType, type Reply } from '../../program/contract'
 import type { Meaning } from '../../program/meanings'
@@ -21,6 +21,7 @@ import {
 import { binary, each } from '../../types/basics'
 import { csharpName } from '../../types/csharp'
 import { isReference } from '../../types/csharp-references'
+import { askedIn } from '../../types/given'
 import { schemasOf } from '../../types/schemas'
 import { type DocumentedAnswer, noteDocumented } from '../documented-answers'
 import { Marks } from '../marks'
@@ -282,9 +283,9 @@ function argumentFor(
   const isOptional = parameter.optional || isNullable
   const instance = typed ? tracer.instance(typed) : unknown
   const isMet = (type: unknown, name: string): boolean => {
-    // A missing list is read as empty, and controllers read a missing flag as `false` and a number as 0, with which
+    // A missing list or map is read as empty, and controllers read a missing flag as `false` and a number as 0, with which
     // only keys find nothing.
-    if (type === 'array') return false
+    if (type === 'array' || type === 'object') return false
     if (typed && isReference(tracer, typed)) return sent !== 'form' && isStrict(tracer, module) !== false
     return sent === undefined || !/^(?:boolean|integer|number)$/.test(`${type}`) || /id$/i.test(name)
   }
@@ -369,10 +370,11 @@ function namesOf({ tracer }: Reading, typed: Typed | undefined): Record<string, 
 function noteFields(
   contract: Contract,
   { path }: Route,
-  { properties, required }: JsonObject,
+  schema: JsonObject,
   names: Record<string, Called>,
 ): void {
-  for (const [own, property] of Object.entries(recordOf(properties))) {
+  const asked = new Set(askedIn(schema))
+  for (const [own, property] of Object.entries(recordOf(schema.properties))) {
     const { name = own, isHeader = false } = names[own] ?? {}
     const inPath = nameInPath(path, name)
     const isInPath = new RegExp(`\\{\\**${inPath}\\b`).test(path)
@@ -380,7 +382,7 @@ function noteFields(
     const rest = isHeader ? contract.header : contract.query
     const input = isInPath ? contract.path.get(inPath) : rest.get(name)
     input.schema = { ...(type !== undefined && { type: Array.isArray(type) ? type[0] : type }), ...more }
-    if (Array.isArray(required) && required.includes(own)) input.required = true
+    if (asked.has(own)) input.required = true
   }
 }
 
@@ -415,7 +417,10 @@ export function readHandler(reading: Reading, handler: Located<'function'>, sent
   const { body } = contract
   if (body.typed) noteAsked(tracer, body.typed, sent === 'body')
   const read = body.typed && tracer.meanings.of(body.typed)
-  if (read?.is === 'defined') noteOwnChecks(tracer, handler.self, read, reading.path)
+  if (read?.is === 'defined') {
+    noteOwnChecks(tracer, handler.self, read, reading.path)
+    noteHandedOn(tracer, handler, read)
+  }
   noteHandler(reading, handler)
   noteAnswers(reading, handler, value, said, sent !== undefined && !writesNull(tracer))
   noteDocumented(contract, schemasOf(tracer), unsaid)

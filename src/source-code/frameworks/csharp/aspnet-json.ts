@@ -1,11 +1,13 @@
 import type { Knowledge, Native, Tracing } from '../../program/natives'
 import type { Module } from '../../program/values'
+import { isTestFile } from '../../test-files'
 import { each } from '../../types/basics'
-import { choicesAsText } from '../../types/csharp'
+import { choicesAsText, omits } from '../../types/csharp'
 import { schemasOf } from '../../types/schemas'
 
 /** `.AddJsonOptions(options => …)` says how the program writes all that it answers. */
-export const noteJson: Native = ({ tracer, args: [configure], self }) => {
+export const noteJson: Native = ({ tracer, args, self }) => {
+  const configure = args.find((one) => one.is === 'function')
   if (configure?.is !== 'function') return self
   const { code, scope } = configure
   const own = tracer.program.excerpt(scope.module.path, code.line, code.lastLine)
@@ -15,7 +17,22 @@ export const noteJson: Native = ({ tracer, args: [configure], self }) => {
   const { habits } = schemasOf(tracer)
   if (choices !== undefined) habits.choices = choices
   if (spelling !== undefined) habits.spelling = spelling
+  habits.omits ??= omits(source)
   return self
+}
+
+/** Where a method of the program's own hands on those options, only their names show what they are for. */
+export function noteJsonElsewhere(tracer: Tracing): void {
+  const { habits } = schemasOf(tracer)
+  if (habits.choices !== undefined && habits.omits) return
+  for (const path of tracer.program.paths) {
+    if (!path.endsWith('.cs') || isTestFile(path)) continue
+    const source = tracer.program.excerpt(path, 1, Number.POSITIVE_INFINITY)
+    if (!/\boptions\.JsonSerializerOptions\b/.test(source)) continue
+    const choices = /Converters\.Add\(/.test(source) ? choicesAsText(source) : undefined
+    habits.choices ??= choices
+    habits.omits ??= omits(/\bJsonSerializerOptions\.DefaultIgnore.*/.exec(source)?.[0] ?? '')
+  }
 }
 
 function spellingIn(source: string): string | undefined {
@@ -37,6 +54,17 @@ function* sharedIn(tracer: Tracing, module: Module, source: string, depth = 0): 
       yield text
       yield* sharedIn(tracer, scope.module, text, depth + 1)
     }
+  }
+  // `ConfigureJson(registry, options.JsonSerializerOptions)`, of the same class
+  for (const [, name = ''] of depth < 3
+    ? source.matchAll(/(?<![.\w])([A-Z]\w*)\([^;]{0,200}?\bJsonSerializerOptions\b/g)
+    : []) {
+    for (const { code } of module.types.values())
+      for (const method of code.methods.filter((one) => one.name === name)) {
+        const text = tracer.program.excerpt(module.path, method.line, method.lastLine)
+        yield text
+        yield* sharedIn(tracer, module, text, depth + 1)
+      }
   }
   for (const [, owner = '', member = ''] of source.matchAll(/\b([A-Z]\w*)\.(\w+)/g)) {
     const type = tracer.names.find(module, owner, 'type')

@@ -36,6 +36,8 @@ import { settleInputs } from './aspnet-requests'
 interface Said {
   /** The schemes that a program adds. */
   ways: SignIn[]
+  /** The same by their names. */
+  schemes: Map<string, SignIn>
   /** Those that it names for people who call it: any of them will do. */
   described: SignIn[]
   /** That of its pages, which others may stand beside. */
@@ -49,7 +51,7 @@ interface Said {
   /** `app.MapControllers().RequireSso()`: a package that isn't here may ask before them. */
   isUnread?: true
 }
-const said = new OfProgram((): Said => ({ ways: [], described: [] }))
+const said = new OfProgram((): Said => ({ ways: [], schemes: new Map(), described: [] }))
 
 const remember = (tracer: Tracing, signIn: SignIn | undefined): void => {
   if (signIn) said.now(tracer).ways.push(signIn)
@@ -63,13 +65,40 @@ const by =
     remember(tracer, signIn)
 
 /** `AddScheme<KeyOptions, KeyHandler>("Key", …)`: a class of the program reads the credentials. */
-const byClass: Look = ({ tracer, types }) => {
+const byClass: Look = ({ tracer, types, args }) => {
   const type = types.at(-1)
   const meaning = type && tracer.meanings.of(type)
   if (meaning?.is !== 'defined') return
   const { line, lastLine } = meaning.code
   const source = tracer.program.excerpt(meaning.module.path, line, lastLine)
-  if (/Authori[sz]ation|Authenticat/.test(source)) remember(tracer, signInIn(source))
+  if (!/Authori[sz]ation|Authenticat/.test(source)) return
+  const signIn = signInIn(source) ?? signInIn(helpersIn(tracer, meaning.module, source))
+  remember(tracer, signIn)
+  const name = plainTextOf(args[0])
+  if (name && signIn) said.now(tracer).schemes.set(name, signIn)
+}
+
+/** `Request.GetKey()`, which the program adds to requests */
+const helpersIn = (tracer: Tracing, module: Module, source: string): string =>
+  Array.from(source.matchAll(/\.(Get\w+)\(/g), ([, name]) => tracer.names.extensions(module, name!)[0])
+    .flatMap((one) =>
+      one ? tracer.program.excerpt(one.scope.module.path, one.code.line, one.code.lastLine) : [],
+    )
+    .join('\n')
+
+/** `[Authorize(AuthenticationSchemes = "Keys,Basic")]`: any of them will do. */
+function waysNamed(
+  tracer: Tracing,
+  module: Module,
+  around: readonly Said[],
+  marks: readonly Mark[],
+): SignIn[] {
+  const names = marks.flatMap(({ name, args }) => {
+    const schemes = name === 'Authorize' ? namedArgument(args, 'AuthenticationSchemes') : undefined
+    return schemes ? (plainTextOf(tracer.evaluate(schemes, module.scope))?.split(/[,\s]+/) ?? ['']) : []
+  })
+  const found = names.map((name) => around.find(({ schemes }) => schemes.has(name))?.schemes.get(name))
+  return found.every((one) => one !== undefined) ? [...new Set(found)] : []
 }
 
 /** `UseMiddleware<TokenReader>()` tells how requests are authenticated where no scheme does. */
@@ -149,7 +178,10 @@ export function noteSignIn(
   const around = said.around(tracer, route.module)
   const isClosed = around.some((one) => one.isClosed || (isFiltered && one.isFiltered))
   const isUnread = isFiltered && around.some((one) => one.isUnread)
-  const how = () => waysFor(around, wayFor(tracer, route.module, around, marks))
+  const how = (): Pick<Guard, 'by' | 'or'> => {
+    const [by, ...or] = waysNamed(tracer, route.module, around, marks)
+    return by ? { by, or } : waysFor(around, wayFor(tracer, route.module, around, marks))
+  }
   const rule = (): Guard => {
     if (isOpen) return { does: 'passes' }
     if (!isAsked && !isClosed) return { does: isUnread ? 'unknown' : 'passes' }

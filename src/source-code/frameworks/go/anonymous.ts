@@ -1,5 +1,7 @@
 import { type Field, named, type Type } from '../../code'
 import { sessionCookie } from '../../libraries/script-sessions'
+import type { Tracing } from '../../program/natives'
+import { once } from '../../program/once'
 import { oneOf, type Scope, typedIn } from '../../program/values'
 import { End, Thrown } from '../../sign-in/anonymous/ends'
 import { errorOf } from '../../sign-in/anonymous/foreign'
@@ -440,8 +442,22 @@ const statusOf = (args: Given): Thing | undefined => {
   return said === undefined ? undefined : plain(Number(said))
 }
 
+/** The fields that are added to: `m.openPaths = append(m.openPaths, path)`. */
+const fieldsAddedTo = once(
+  ({ program }: Tracing) =>
+    new Set(
+      program.paths
+        .filter((path) => path.endsWith('.go'))
+        .flatMap((path) => [
+          ...program.excerpt(path, 1, Number.POSITIVE_INFINITY).matchAll(/\.(\w+) = append\(/g),
+        ])
+        .map(([, name]) => name!),
+    ),
+)
+
 export const goLanguage: Language = {
   hasZeros: true,
+  isFilledLater: ({ tracer }, name) => fieldsAddedTo(tracer).has(name),
   results,
   ofType,
   implemented,

@@ -1,16 +1,18 @@
-import { type Call, methodsOf, type Native } from '../../program/natives'
+import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import {
   type Module,
   type Outside,
+  oneOf,
   outside,
   pathIn,
   plainTextOf,
+  type Scope,
   unknown,
   type Value,
 } from '../../program/values'
 import { each } from '../../types/basics'
 import type { Framework } from '../framework'
-import { handlersIn } from '../handler-code'
+import { handlersIn, sourceOf } from '../handler-code'
 import { patterns } from '../path-styles'
 import { joinPaths, type Route, Routers, routerValue, routerWith } from '../routes'
 import { httpKnowledge } from './handlers'
@@ -41,6 +43,16 @@ const begin = (call: Call, more: Partial<Said> = {}): Call => {
   return { ...call, self: outside('mux.Route', { data, ...(self && { self }) }) }
 }
 
+/** Whether a handler, or one that it was put around, reads the address itself. */
+function readsAddress(tracer: Tracing, value: Value, depth = 0): boolean {
+  const one = oneOf(value)
+  if (one.is !== 'function' || depth > 4) return false
+  if (/\.URL\.Path\b/.test(sourceOf(tracer, one))) return true
+  for (let at: Scope | undefined = one.scope; at?.parent; at = at.parent)
+    for (const inner of at.names.values()) if (readsAddress(tracer, inner, depth + 1)) return true
+  return false
+}
+
 /** Says more of a route, and makes operations of what is known of it by now. */
 const say =
   (change: (said: Said, call: Call) => void): Native =>
@@ -51,7 +63,15 @@ const say =
     const { path, handler, methods, isExact, routes, module, line } = said
     // Without a method, what answers all below a path is mostly a folder of files.
     if (!handler || (!isExact && !methods.some((one) => one !== 'OPTIONS'))) return call.self
-    const known = { path, module, line, handlers: [handler], read: readHandler }
+    // `PathPrefix("/files").Handler(send)` answers `/files/a/b`, too.
+    const isBelow = !isExact && readsAddress(call.tracer, handler)
+    const known = {
+      path: isBelow ? joinPaths(path, '/{path}') : path,
+      module,
+      line,
+      handlers: [handler],
+      read: readHandler,
+    }
     for (const [index, method] of (methods.length > 0 ? methods : ['*']).entries()) {
       const route = routes[index]
       if (route) Object.assign(route, known, { method })

@@ -260,7 +260,9 @@ export const javaLanguage = (usual: SignIn | undefined): Language => ({
   lacking,
   fails: (one) => one === nothing,
   gives: (way, { name, fixed, returns }) =>
-    way.incomplete && fixed && returns && tellsFailure.test(name) ? failure() : undefined,
+    way.incomplete && fixed && !/^(?:void)?$/.test(typeName(returns)) && tellsFailure.test(name)
+      ? failure()
+      : undefined,
   setting: (_, one) => (one.is === 'call' && isTrial.test(nameOf(one.to)) ? plain(false) : undefined),
   isOf: (one, name) =>
     /^(?:HandlerMethod|(?:\w*HttpServlet|Container)(?:Request|Response))$/.test(name)
@@ -327,7 +329,8 @@ function lacking(way: Way, name: string, args: Given): Thing | undefined {
 /** What services out of sight were given, who may have filled in what it lacks: `cars.save(car)`. */
 export const handedOn = new WeakSet<Thing>()
 
-const tellsFailure = /^(?:fail(?:ed|ure)?|error|badRequest|invalid)(?=[A-Z]|$)/
+const tellsFailure =
+  /^(?:fail(?:ed|ure)?|error|badRequest|invalid)(?=[A-Z]|$)|^(?:gen|make|build|return)(?:Fail|Error)/
 const failure = () => objectOf({ code: plain(500) })
 const checksToken = /(?:^|\.)(?:parse\w*(?:Claims|Jws|Jwt|Token)|decode\w*|verify\w*|validate\w*)$/
 

@@ -27,6 +27,7 @@ import {
   built,
   builtIn,
   type Dialect,
+  leadsOn,
   nameIn,
   noteHandlers,
   readMethod,
@@ -47,7 +48,7 @@ import { serveRepositories } from './spring-data'
 import { prefixFor, readPrefixes, springPrefixes } from './spring-prefixes'
 import { serveBeans, springRoutes, style } from './spring-routes'
 import { noteSecurity, readSecurity, readSecurityFiles, springSecurity } from './spring-security'
-import { serveViews, springViews } from './spring-views'
+import { isShownAsJson, serveViews, springViews } from './spring-views'
 import { statusNumbers } from './status-numbers'
 
 const mappings: Record<string, string | undefined> = {
@@ -177,7 +178,8 @@ function readController(
       own.find(code, 'ResponseBody', 'ResponseStatus') !== undefined ||
       own.find(type, 'ResponseBody') !== undefined ||
       /ResponseEntity/.test(JSON.stringify(code.returns ?? '')) ||
-      writesItself(code)
+      writesItself(code) ||
+      (isShownAsJson(tracer, scope.module.path) && isOwnType(tracer, code, scope.module))
     )
   }
   for (const one of methods) {
@@ -217,6 +219,15 @@ const isSpared = (tracer: Tracing, { code, scope }: Located<'function'>): boolea
   code.marks.some(
     (mark) => opensToAll(mark) && tracer.names.find(scope.module, mark.name, 'type')?.is === 'type',
   )
+
+/** `Car show()`: only a text, or what the framework knows, names a page. */
+function isOwnType(tracer: Tracing, { returns }: FunctionCode, module: Module): boolean {
+  const meaning = returns && tracer.meanings.of({ type: returns, module })
+  return (
+    meaning?.is === 'defined' &&
+    !meaning.code.bases.some((one) => one.is === 'named' && one.name.endsWith('View'))
+  )
+}
 
 /** `void download(HttpServletResponse response)` */
 const writesItself = ({ returns, parameters }: FunctionCode): boolean =>
@@ -332,22 +343,9 @@ const dialect: Dialect = {
   produces: (code, type, marks) => mediaOf(code, type, marks, 'produces'),
 }
 
-const redirects = /^[ \t]*return\s+(?:new\s+RedirectView\b|"redirect:)/gm
-const returns = /^[ \t]*return\s+[^\s;]/gm
-
 /** A page has a name, or is another one that people are sent to. */
 const pageDialect: Dialect = {
   ...dialect,
-  status({ tracer, route, contract }, code) {
-    const source = tracer.program.excerpt(route.module.path, code.line, code.lastLine)
-    const [leading, all] = [redirects, returns].map((one) => source.match(one)?.length ?? 0) as [
-      number,
-      number,
-    ]
-    // `if (isNew) return "form"; return "redirect:/cars"`
-    if (leading > 0 && all > leading) contract.reply({ status: '302' })
-    return leading > 0 && all === leading ? '302' : '200'
-  },
   produces: () => 'text/html',
 }
 
@@ -435,6 +433,8 @@ export const spring: Framework = {
       tracer.contract.gaps.add('response-schema-unknown')
       return built({ ...withStatus(statusOf(args[0])), value: args[2] ?? unknown })
     },
+    RedirectView: () => built({ status: '302' }),
+    ModelAndView: ({ args: [view] }) => (leadsOn(view) ? built({ status: '302' }) : undefined),
     // The package of JHipster does that with what a store has found.
     'ResponseUtil.wrapOrNotFound': found,
     // A value, or 404 without one.

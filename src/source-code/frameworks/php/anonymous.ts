@@ -71,6 +71,15 @@ export function laravelRequest(
     return read('header', name)
   })
   const named = native((names) => isNamed(way, known, names))
+  /** `$request->only(['email', 'password'])`, `request(['email'])` */
+  const some = (names: readonly Thing[]): Thing => {
+    const all = names.flatMap((one) => (one.is === 'list' ? one.items : [one])).map(textIn)
+    return objectOf(
+      Object.fromEntries(
+        all.flatMap((name) => (name === undefined ? [] : [[name, way.read('query', name)]])),
+      ),
+    )
+  }
   // `$request->name`
   const part = (name: string) => (way.incomplete ? way.read('query', name) : undefined)
   const parts: Record<string, Thing> = {
@@ -92,6 +101,7 @@ export function laravelRequest(
     // Other members are of the program, or came with the request.
     '...': unknown,
   }
+  if (way.incomplete) parts.only = native((names) => some(names))
   const request = objectOf(parts, part)
   if (way.incomplete)
     request.members.set(
@@ -166,8 +176,11 @@ function authOf(way: Way, known: Known, guard?: string): Thing {
   })
   const auth = objectOf({
     ...Object.fromEntries('login loginUsingId onceUsingId setUser'.split(' ').map((name) => [name, signIn])),
-    attempt: native(() => {
+    attempt: native(([credentials]) => {
       way.isSigningIn = true
+      // Nobody is known by a name or a password that is missing.
+      if (way.incomplete && credentials?.is === 'object' && [...credentials.members.values()].some(isEmpty))
+        return decided(false)
       if (!way.choose()) return plain(false)
       signedIn.add(way)
       return something
@@ -273,7 +286,11 @@ function functionOf(way: Way, known: Known, { path, args }: ForeignCall): Thing 
     case 'auth':
       return authOf(way, known, textIn(first))
     case 'request':
+      if (way.incomplete && first.is === 'list') return way.call(way.member(way.request!, 'only'), args)
       return args.length > 0 ? way.call(way.member(way.request!, 'input'), args) : way.request
+    // `app('request')`
+    case 'app':
+      return textIn(first) === 'request' ? way.request : undefined
     case 'config':
     case 'env':
       // A demo refuses changes to whoever sends them.

@@ -2,29 +2,22 @@ import { canonicalJson } from '../../../base/canonical-json'
 import { type JsonObject, recordOf } from '../../../base/record'
 import { documentedView } from '../../libraries/python-spectacular'
 import { Noted } from '../../program/once'
-import {
-  itemsOf,
-  type Located,
-  membersOf,
-  oneOf,
-  outside,
-  plainTextOf,
-  type Value,
-} from '../../program/values'
+import { itemsOf, type Located, oneOf, outside, plainTextOf, unknown, type Value } from '../../program/values'
 import { integer } from '../../types/basics'
 import { isEmpty } from '../../types/left-open'
 import { schemasOf } from '../../types/schemas'
 import { answerWith } from '../answered-value'
 import { noteDocumented } from '../documented-answers'
 import { followHandlers } from '../follow-handlers'
+import { sourceOf } from '../handler-code'
+import { methodNamed } from '../marks'
 import { replyToErrors } from '../replies'
 import type { Reading } from '../routes'
-import { attribute, methodNamed, namesIn, type View, viewAt } from './django-classes'
+import { attribute, basesOf, typeOf, type View, viewAt } from './django-classes'
 import { ownKey } from './django-data'
-import { noteFilterSet } from './django-filters'
+import { isFiltering, noteFilters } from './django-filters'
 import { answerAsUsual } from './django-page-views'
 import { paged } from './django-pages'
-import { settingsOf } from './django-settings'
 import { readPermissions } from './django-sign-in'
 import { lookupOf } from './django-urls'
 import { responseIn } from './responses'
@@ -39,6 +32,11 @@ export const actionNow = new Noted<string>()
 export function readOwn(reading: Reading, view: View, method: Located<'function'>): void {
   readPermissions(reading, method.code, view)
   if (followView(reading, view)) answerAsUsual(reading, view)
+}
+
+/** `return Response(self.filter_queryset(self.get_queryset()).count())` */
+function noteUsedFilters(reading: Reading, view: View): void {
+  if (isFiltering.in(reading.tracer)) noteFilters(reading, view, recordOf(serializerNow.in(reading.tracer)))
 }
 
 function serializerOf(reading: Reading, view: View, action: string): JsonObject {
@@ -68,7 +66,7 @@ export function readAction(reading: Reading, view: View, action: string, own?: L
   noteKeys(reading, new Map([[lookupOf(reading.tracer, view), view]]))
   const isAlsoUsual = own !== undefined && followView(reading, view)
   // What it finds things by may stand in the query.
-  if (!own && contract.method === 'GET') {
+  if ((!own || isAlsoUsual) && contract.method === 'GET') {
     const asked = methodNamed(reading.tracer, view, 'get_queryset')
     if (asked) reading.tracer.call(asked, [], view.module)
   }
@@ -76,7 +74,7 @@ export function readAction(reading: Reading, view: View, action: string, own?: L
   if (own && !isAlsoUsual && takesParts(reading, schema)) {
     // What the view writes into them before they are checked isn't sent.
     contract.gaps.add('body-schema-unknown')
-  } else if (takesThing.test(action) && contract.method !== 'GET' && (isAlsoUsual || !readsParts(contract))) {
+  } else if (takesThing.test(action) && contract.method !== 'GET' && !takesOther(reading, own)) {
     contract.bodyAs('application/json').schema ??=
       action === 'partial_update' ? schemasOf(reading.tracer).partial(schema) : schema
   }
@@ -90,8 +88,12 @@ export function readAction(reading: Reading, view: View, action: string, own?: L
 
 const takesThing = /^(?:create|update|partial_update)$/
 
-/** `lines = request.data['lines']`: what a method reads for itself is the body, whatever it makes of it then. */
-const readsParts = ({ body }: Reading['contract']): boolean => body.members.size > 0 && !body.schema
+/** `lines = request.data['lines']`: what a method reads for itself is the body, unless it leaves the rest to the framework. */
+const takesOther = ({ tracer, contract }: Reading, own: Located<'function'> | undefined): boolean =>
+  own !== undefined &&
+  contract.body.members.size > 0 &&
+  !contract.body.schema &&
+  !/\bsuper\([^)]*\)\.(?:create|(?:partial_)?update)\(/.test(sourceOf(tracer, own))
 
 /** `self.get_serializer(data=request.data['lines'], many=True)`: the serializer describes a part of the body. */
 const takesParts = ({ contract }: Reading, schema: JsonObject): boolean =>
@@ -101,31 +103,6 @@ const takesParts = ({ contract }: Reading, schema: JsonObject): boolean =>
     (part) =>
       part.schema && canonicalJson(recordOf(part.schema.items ?? part.schema)) === canonicalJson(schema),
   )
-
-/** `filterset_fields = ['status']`, and the words that search and order. */
-function noteFilters(reading: Reading, view: View, schema: JsonObject): void {
-  const { tracer, contract } = reading
-  const said =
-    attribute(tracer, view, 'filter_backends') ?? membersOf(settingsOf(tracer)).get('DEFAULT_FILTER_BACKENDS')
-  const backends = namesIn(said).join()
-  const schemas = schemasOf(tracer)
-  const [thing] = itemsOf(attribute(tracer, view, 'queryset'))
-  const { properties } = schemas.resolved(thing ? schemas.ofValue(thing) : schema)
-  if (/DjangoFilterBackend/.test(backends)) {
-    const fields = attribute(tracer, view, 'filterset_fields')
-    const names = fields?.is === 'object' ? [...fields.members.keys()] : namesIn(fields)
-    for (const name of names) {
-      const { readOnly: _, maxLength: __, ...known } = recordOf(recordOf(properties)[name])
-      contract.query.get(name).schema = known.type === undefined ? { type: 'string' } : known
-    }
-  }
-  if (/DjangoFilter/.test(backends)) {
-    const filters = attribute(tracer, view, 'filterset_class') ?? attribute(tracer, view, 'filter_class')
-    if (filters && !noteFilterSet(reading, filters)) contract.gaps.add('query-unknown')
-  }
-  if (/SearchFilter/.test(backends)) contract.query.get('search').schema = { type: 'string' }
-  if (/OrderingFilter/.test(backends)) contract.query.get('ordering').schema = { type: 'string' }
-}
 
 /** Variables of the path are keys of things, of the types that they have there. */
 export function noteKeys(reading: Reading, sets: ReadonlyMap<string, View>): void {
@@ -161,6 +138,7 @@ export function followView(reading: Reading, view?: View): boolean {
   const answer = answerWith(contract)
   const action = handler.is === 'function' ? handler.code.name : ''
   actionNow.set(reading.tracer, action)
+  isFiltering.set(reading.tracer, undefined)
   if (view) serializerNow.set(reading.tracer, serializerOf(reading, view, action))
   followHandlers(
     reading,
@@ -175,12 +153,19 @@ export function followView(reading: Reading, view?: View): boolean {
       }
       // `if isinstance(found, HttpResponse): return found`: a thing of the store is no answer.
       if (value.is === 'instance') return
+      // `return show_results(request)`, where that is `Results.as_view()`
+      const type = typeOf(reading.tracer, value)
+      if (type.is === 'type' && basesOf(reading.tracer, type).some((name) => name.endsWith('View'))) {
+        contract.reply({ value: unknown })
+        return
+      }
       const response = responseIn(value)
       if (response) contract.reply(response)
       else answer(value)
     },
   )
   replyToErrors(reading)
+  if (view) noteUsedFilters(reading, view)
   if (handler.is === 'function') fillFromDocumentation(reading, handler)
   return isAlsoUsual
 }

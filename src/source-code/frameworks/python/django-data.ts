@@ -1,5 +1,5 @@
 import { type JsonObject, listOf, recordOf } from '../../../base/record'
-import type { Argument } from '../../code'
+import type { Argument, TypeCode } from '../../code'
 import { choicesIn, field, mayBeNull, modelSerializer, ownField } from '../../libraries/python'
 import { documentedField } from '../../libraries/python-spectacular'
 import {
@@ -136,12 +136,23 @@ function modelOf({ program, names }: Tracing, app: string | undefined, name: str
   return module && names.exported(module, name, 'type')
 }
 
+/** `number = models.IntegerField(primary_key=True)` */
+function keyIn(code: TypeCode): TypeCode['fields'][number] | undefined {
+  if (!keys.has(code))
+    keys.set(
+      code,
+      code.fields.find(({ value }) => JSON.stringify(value ?? '').includes('"primary_key"')),
+    )
+  return keys.get(code)
+}
+const keys = new WeakMap<TypeCode, TypeCode['fields'][number] | undefined>()
+
 export function ownKey(
   tracer: Tracing,
   { code, module }: Pick<Located<'type'>, 'code' | 'module'>,
   depth = 0,
 ): JsonObject | undefined {
-  const key = code.fields.find(({ value }) => JSON.stringify(value ?? '').includes('"primary_key"'))
+  const key = keyIn(code)
   const shape = key?.value && Shape.in(tracer.evaluate(key.value, module.scope))
   if (shape)
     return Object.fromEntries(Object.entries(shape.schema).filter(([name]) => /^(?:type|format)$/.test(name)))
@@ -231,7 +242,11 @@ const ofPackages: Record<string, JsonObject> = {
 }
 
 /** Each model has a number of its own, unless it says otherwise. */
-const model: Derived = ({ code, module }, own, tracer) => {
+const model: Derived = (type, own, tracer) => {
+  const { code, module } = type
+  const isPerson = foreignBases(tracer, type).some((name) => name.endsWith('.AbstractUser'))
+  // `class User(BaseModel, AbstractUser)`
+  if (isPerson && !Object.hasOwn(recordOf(own.properties), 'username')) return person(type, own, tracer)
   const hasKey = code.fields.some(
     ({ name, value }) => name === 'id' || JSON.stringify(value ?? '').includes('"primary_key"'),
   )
@@ -301,15 +316,19 @@ export function takeAs(tracer: Tracing, input: Input, schema: JsonObject): void 
   else input.schema = schema
 }
 
+/** `partial=True`, and `partial=kwargs.pop('partial', False)`, which the framework says of a PATCH */
+export const takesPart = ({ named, tracer }: Call): boolean =>
+  isTrue(named.get('partial')) || (named.has('partial') && tracer.contract.method === 'PATCH')
+
 /** A serializer with data from a request checks it; around a thing, it writes that. */
-const serializer: Native = ({ tracer, self, named, args }) => {
+const serializer: Native = (call) => {
+  const { tracer, self, named, args } = call
   const schemas = schemasOf(tracer)
   const schema = schemas.ofValue(self)
   const whole = isTrue(named.get('many')) ? { type: 'array', items: schema } : schema
   const data = oneOf(named.get('data') ?? args[1])
   // `OrderSerializer(order, data=request.data, partial=True)` takes what is to be changed alone.
-  if (data.is === 'input')
-    takeAs(tracer, data.input, isTrue(named.get('partial')) ? schemas.partial(whole) : whole)
+  if (data.is === 'input') takeAs(tracer, data.input, takesPart(call) ? schemas.partial(whole) : whole)
   // As a field of another one it says what that holds.
   const isShown = isTrue(named.get('read_only'))
   const needed = named.get('required')
@@ -321,11 +340,16 @@ const serializer: Native = ({ tracer, self, named, args }) => {
   return shapeValue('django.serializer', shape)
 }
 
+const isShown = (field: JsonObject): boolean => field.readOnly === true
+
 /** A thing of the model has all fields, also those that nothing has to be sent for. */
-function allWritten(schema: JsonObject): JsonObject {
+function allWritten(
+  schema: JsonObject,
+  isWritten = (field: JsonObject) => field.writeOnly !== true,
+): JsonObject {
   const asked = listOf(schema.required)
   const names = Object.entries(recordOf(schema.properties)).flatMap(([name, one]) =>
-    recordOf(one).writeOnly ? [] : [name],
+    isWritten(recordOf(one)) ? [name] : [],
   )
   const more = names.filter((name) => !asked.includes(name))
   const required = [...asked, ...more]
@@ -464,7 +488,7 @@ export const djangoData: Knowledge = {
         ({ name, fields }) => name === 'Meta' && fields.some((one) => one.name === 'model'),
       )
       const whole = withMethods(type, own, tracer)
-      return isOfModel ? allWritten(modelSerializer(type, whole, tracer)) : whole
+      return isOfModel ? allWritten(modelSerializer(type, whole, tracer)) : allWritten(whole, isShown)
     }),
     'django.forms.ModelForm': (type, own, tracer) => {
       const declared = Object.keys(recordOf(own.properties))

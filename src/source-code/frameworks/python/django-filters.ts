@@ -1,17 +1,24 @@
 import { type JsonObject, recordOf } from '../../../base/record'
+import type { Tracing } from '../../program/natives'
+import { Noted } from '../../program/once'
 import {
   itemsOf,
   type Located,
   membersOf,
   object,
   oneOf,
+  outside,
   plainTextOf,
   textOf,
   type Value,
 } from '../../program/values'
 import { boolean, each, format, integer, number, string } from '../../types/basics'
 import { schemasOf } from '../../types/schemas'
+import { methodNamed } from '../marks'
 import type { Reading } from '../routes'
+import { classNamed } from './django-authentication'
+import { attribute, foreignBases, nameOf, namesIn, type View } from './django-classes'
+import { settingsOf } from './django-settings'
 
 // `class OrderFilter(FilterSet)` says what a list may be searched by.
 
@@ -72,4 +79,43 @@ function noteMeta({ tracer, contract }: Reading, { code, module }: Located<'type
         known.type === undefined || /^(?:in|range)$/.test(way) ? string : known
   }
   return all.length > 0 && all.every(([name]) => name !== undefined)
+}
+
+/** Whether the method that is being followed has called `self.filter_queryset(…)`. */
+export const isFiltering = new Noted<true>()
+
+/** `filterset_fields = ['status']`, and the words that search and order. */
+export function noteFilters(reading: Reading, view: View, schema: JsonObject): void {
+  const { tracer, contract } = reading
+  const settings = membersOf(settingsOf(tracer))
+  const said = attribute(tracer, view, 'filter_backends') ?? settings.get('DEFAULT_FILTER_BACKENDS')
+  const classes = itemsOf(said).map((one) => classNamed(tracer, one, view.module))
+  for (const one of classes) readOwnFilter(tracer, one)
+  const backends = classes
+    .flatMap((one) => [nameOf(one), ...(one.is === 'type' ? foreignBases(tracer, one) : [])])
+    .join()
+  if (/DjangoFilterBackend/.test(backends)) {
+    const schemas = schemasOf(tracer)
+    const [thing] = itemsOf(attribute(tracer, view, 'queryset'))
+    const { properties } = schemas.resolved(thing ? schemas.ofValue(thing) : schema)
+    const fields = attribute(tracer, view, 'filterset_fields')
+    const names = fields?.is === 'object' ? [...fields.members.keys()] : namesIn(fields)
+    for (const name of names) {
+      const { readOnly: _, maxLength: __, ...known } = recordOf(recordOf(properties)[name])
+      contract.query.get(name).schema = known.type === undefined ? string : known
+    }
+  }
+  if (/DjangoFilter/.test(backends)) {
+    const filters = attribute(tracer, view, 'filterset_class') ?? attribute(tracer, view, 'filter_class')
+    if (filters && !noteFilterSet(reading, filters)) contract.gaps.add('query-unknown')
+  }
+  const word = (name: string, usual: string) => plainTextOf(settings.get(name)) ?? usual
+  if (/SearchFilter/.test(backends)) contract.query.get(word('SEARCH_PARAM', 'search')).schema = string
+  if (/OrderingFilter/.test(backends)) contract.query.get(word('ORDERING_PARAM', 'ordering')).schema = string
+}
+
+/** `class TeamFilter(BaseFilterBackend)` may look up what it filters by itself. */
+function readOwnFilter(tracer: Tracing, filter: Value): void {
+  const own = filter.is === 'type' && methodNamed(tracer, filter, 'filter_queryset')
+  if (own) tracer.call(own, [outside('django.Request')], own.scope.module)
 }

@@ -29,7 +29,9 @@ import {
 import { boolean, each, integer, number, string } from '../../types/basics'
 import { isEmpty } from '../../types/left-open'
 import { schemasOf } from '../../types/schemas'
-import { attribute, methodNamed, thingOf, typeOf } from './django-classes'
+import { methodNamed } from '../marks'
+import { attribute, thingOf, typeOf } from './django-classes'
+import { isFiltering } from './django-filters'
 
 // What the models of Django are asked for: `Order.objects.filter(owner=owner).values('id', 'price')`.
 
@@ -294,7 +296,11 @@ export const queryKnowledge: Required<Pick<Knowledge, 'calls'>> = {
     ...methodsOf(['any'], {
       get_queryset: allOfView,
       get_object: oneOfView,
-      ...each('filter_queryset paginate_queryset', (({ args }) => args[0]) as Native),
+      paginate_queryset: ({ args }) => args[0],
+      filter_queryset: ({ tracer, args }) => {
+        isFiltering.set(tracer, true)
+        return args[0]
+      },
       as_manager: () => outside(manager),
     }),
     'django.shortcuts.get_object_or_404': foundOrMissing,

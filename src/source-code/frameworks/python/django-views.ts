@@ -17,11 +17,11 @@ import {
 } from '../../program/values'
 import { demandsUser } from '../../sign-in/names'
 import { sourceOf } from '../handler-code'
-import { allMethods, methodOf } from '../marks'
+import { allMethods, methodNamed, methodOf } from '../marks'
 import type { Reading, Router } from '../routes'
 import { failsAt } from './arguments'
 import { followView, noteKeys, readAction, readOwn } from './django-actions'
-import { attribute, basesOf, foreignBases, methodNamed, typeOf } from './django-classes'
+import { attribute, basesOf, foreignBases, typeOf } from './django-classes'
 import {
   admitted,
   answering,
@@ -135,6 +135,11 @@ function handedOnBy(tracer: Tracing, view: Located<'type'>): Located<'type'> | u
 
 /** `RedirectView.as_view(url='/new/', permanent=True)` */
 const isForever = (view: Value) => (view.is === 'outside' ? view.args?.[0] : undefined)
+
+/** What a view does itself: to change a part of something, the framework calls the method that changes all of it. */
+const answererOf = (tracer: Tracing, view: Located<'type'>, action: string) =>
+  methodNamed(tracer, view, action) ??
+  (action === 'partial_update' ? methodNamed(tracer, view, 'update') : undefined)
 
 export function addView(
   tracer: Tracing,
@@ -259,7 +264,7 @@ export function addView(
     for (const [method, action] of usual(ready, base) ?? []) {
       if (own.has(method)) continue
       // `def list(self, request)` of the view's own answers for it.
-      const answering = methodNamed(tracer, view, action)
+      const answering = answererOf(tracer, view, action)
       add(method, answering ?? view, (reading) => readAction(reading, view, action, answering))
     }
     addPages(base)
@@ -365,7 +370,7 @@ export function addViewSets(
     for (const { url, actions } of routes ?? []) {
       for (const [method, said] of actions ?? []) {
         const name = plainTextOf(said) ?? ''
-        const own = methodNamed(tracer, view, name)
+        const own = inherited.has(name) ? answererOf(tracer, view, name) : methodNamed(tracer, view, name)
         if (own || inherited.has(name))
           add(method.toUpperCase(), placeOf(url), own ?? view, (reading) =>
             readAction(reading, view, name, own),
@@ -374,7 +379,7 @@ export function addViewSets(
     }
     const usualPlaces = routes ? {} : { ...actionMethods, ...(isBulk && bulkMethods) }
     for (const [name, [method, isDetail]] of Object.entries(usualPlaces)) {
-      const own = methodNamed(tracer, view, name)
+      const own = inherited.has(name) ? answererOf(tracer, view, name) : methodNamed(tracer, view, name)
       if (!own && !inherited.has(name)) continue
       add(method, isDetail ? detail : start, own ?? view, (reading) => readAction(reading, view, name, own))
     }

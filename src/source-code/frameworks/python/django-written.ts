@@ -1,13 +1,25 @@
+import { canonicalJson } from '../../../base/canonical-json'
 import { type JsonObject, listOf, recordOf } from '../../../base/record'
 import { Contract } from '../../program/contract'
 import { type Derived, type Knowledge, methodsOf, type Tracing } from '../../program/natives'
 import { Noted } from '../../program/once'
 import { Shape } from '../../program/shape'
-import { type Located, list, object, oneOf, shaped, text, unknown, type Value } from '../../program/values'
+import {
+  allOf,
+  type Located,
+  list,
+  object,
+  oneOf,
+  shaped,
+  text,
+  unknown,
+  type Value,
+} from '../../program/values'
 import { withSent } from '../../types/given'
 import { isEmpty } from '../../types/left-open'
 import { schemasOf } from '../../types/schemas'
-import { methodNamed, thingOf } from './django-classes'
+import { methodNamed } from '../marks'
+import { thingOf } from './django-classes'
 
 // Serializers that write their data in a way of their own, `def to_representation(self, order)`, and read it as usual.
 
@@ -55,9 +67,15 @@ export const withOwnWriting =
     const self = madeOf(tracer, type, schema)
     const value = tracer.call({ ...method, self }, [modelOf(tracer, type)], type.module)
     tracer.contract = contract
+    const schemas = schemasOf(tracer)
+    // `if is_csv(): return flat(data)`, and else the data as it is
+    const asUsual = canonicalJson(schemas.ofValue(usualData(tracer)))
+    const usual = allOf(value).find((one) => canonicalJson(schemas.ofValue(one)) === asUsual)
     usualNow.set(tracer, before)
-    const written = schemasOf(tracer).ofValue(value)
-    const isOpen = isEmpty(written) || written.type === 'null'
+    const written = schemas.ofValue(usual ?? value)
+    // `written[name] = value` for all fields leaves open what their names are.
+    const isMap = written.additionalProperties !== undefined && isEmpty(recordOf(written.properties))
+    const isOpen = isEmpty(written) || written.type === 'null' || isMap
     return withSent(isOpen ? { ...schema, 'x-discovery-incomplete': ['type'] } : written, schema)
   }
 

@@ -22,7 +22,7 @@ import type { Framework } from '../framework'
 import { statusOf } from '../status'
 import { actionNow, serializerNow } from './django-actions'
 import { basesOf, typeOf } from './django-classes'
-import { djangoData, takeAs } from './django-data'
+import { djangoData, takeAs, takesPart } from './django-data'
 import { ninjaCalls } from './django-ninja'
 import { pageKnowledge } from './django-pages'
 import { readAll } from './django-paths'
@@ -173,12 +173,13 @@ export const djangoRest: Framework = {
     ),
     ...uploaded.calls,
     // The one that the view names.
-    get_serializer: ({ tracer, named }) => {
+    get_serializer: (call) => {
+      const { tracer, named } = call
       const schema = recordOf(serializerNow.in(tracer))
       const data = oneOf(named.get('data'))
       const whole = isTrue(named.get('many')) ? { type: 'array', items: schema } : schema
       if (data.is === 'input')
-        takeAs(tracer, data.input, isTrue(named.get('partial')) ? schemasOf(tracer).partial(whole) : whole)
+        takeAs(tracer, data.input, takesPart(call) ? schemasOf(tracer).partial(whole) : whole)
       return shapeValue('django.serializer', new Shape(whole))
     },
     ...each('django.serializer.is_valid django.serializer.save', ({ self }: Call) => self),

@@ -266,7 +266,7 @@ export class Expressions {
     let found: Thing = unknown
     for (const [index, part] of inOrder(one).entries()) {
       // `isNew && name.trim()` fails on some paths alone.
-      const isSure = one.holds && !(way.incomplete && index > 0)
+      const isSure = one.holds && (!way.incomplete || index === 0 || way.truthOf(found) !== undefined)
       const next = isSure ? way.evaluate(part, names) : this.#tried(part, names)
       if (!next) continue
       found = index === 0 ? next : one.holds === 'all' ? and(way, found, next) : or(way, found, next)

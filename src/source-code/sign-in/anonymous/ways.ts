@@ -15,7 +15,7 @@ import type { Asked, HandsOver, Incomplete, Language, Way } from './way'
 const [mostWays, mostSteps] = [32, 40_000]
 
 /** A program that has taken so many steps has many routes: each of the others gets fewer, so that its scan ends soon. */
-const [allSteps, fewSteps] = [4_000_000, 4000]
+const [allSteps, fewSteps] = [6_000_000, 8000]
 const spent = new WeakMap<Tracing, number>()
 
 /** Middleware before a handler, or a function on its own. */
@@ -77,7 +77,7 @@ export function waysThrough(
 }
 
 /** Limits for requests that lack an input, which only help to tell which of them are needed. */
-const allOfThem = 1_500_000
+const allOfThem = 1_000_000
 /** Go tests the error of each call, and so has more execution paths. */
 const limitsOf = ({ hasZeros }: Language) => (hasZeros ? [64, 10_000] : [16, 3000]) as [number, number]
 const spentOnThem = new WeakMap<Tracing, number>()
