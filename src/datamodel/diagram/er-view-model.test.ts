@@ -31,6 +31,7 @@ test('what the database has otherwise is not among the columns that a card leave
   const live = Array.from({ length: 12 }, (_, index) => ({
     name: `column${index}`,
     dataType: index === 11 ? 'date' : 'varchar(255)',
+    isPrimaryKey: false,
   }))
   const [wide] = viewOf({ Wide: columns(12) }, [{ name: 'wides', columns: live }]).nodes
   expect(wide!.data.columns.findIndex(({ name }) => name === 'column11')).toBeLessThan(shownColumns)
