@@ -149,7 +149,8 @@ test('a long file is reviewed in pieces, with the numbers of its own lines', asy
 test('only tests that were looked at twice are proposed, and the user decides', async () => {
   await open()
   const draft = { path: 'a.test.ts', content: 'test()' }
-  model({ files: [draft, { ...draft, path: 'a.ts' }] }, { reviewed: true, files: [draft] })
+  const files = [draft, { ...draft, path: 'a.ts' }]
+  model({ files }, { reviewed: true, files })
   await state().propose()
   expect([state().drafts, state().error]).toEqual([[draft], ''])
   host.writeTests.mockResolvedValueOnce({ success: true, canceled: true })
@@ -238,8 +239,10 @@ test('a repair is made for a whole file that holds no secret', async () => {
   ]
   await state().runVerification()
   const repair = { path: 'z.ts', after: 'whole\n', rationale: 'It was broken.' }
-  const asked = model({ ...repair, after: 'broken\n' }, { ...repair, path: 'keys.ts' }, repair)
-  for (const error of [/Invalid/, /Invalid/, /^$/]) {
+  // The last one would write over a secret that it has never seen.
+  const unfit = [{ after: 'broken\n' }, { path: 'keys.ts' }, { after: 'key = "[redacted]"\n' }]
+  const asked = model(...unfit.map((more) => ({ ...repair, ...more })), repair)
+  for (const error of [/Invalid/, /Invalid/, /Invalid/, /^$/]) {
     await state().requestRemediation('e')
     expect(state().error).toMatch(error)
   }
