@@ -326,7 +326,7 @@ test('while a request runs, nothing of it can be changed', async () => {
       ]}
       auth={{ type: 'basic' }}
       body={JSON.stringify(rows)}
-      bodyType="multipart/form-data"
+      contentType="multipart/form-data"
     />,
   )
   // What only shows more stays in reach.
