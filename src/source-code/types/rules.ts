@@ -119,6 +119,8 @@ export interface Property {
   choices?: string
   /** Its members belong to the object around it. */
   isFlat?: boolean
+  /** It holds rows of another table, which are there only if the program asks for them. */
+  isRelated?: boolean
   /** The members that are left out of what it holds. */
   without?: readonly unknown[]
 }

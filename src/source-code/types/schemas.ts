@@ -31,6 +31,7 @@ import {
 import { addedConverters } from './added-converters'
 import { anything, isAnything, markOf, respelled, someFields, someObject } from './basics'
 import { isNullAtFirst } from './csharp-references'
+import { isFetched } from './fetched-rows'
 import { askedIn, givenIn, groupsIn, sentFor, withGiven, withGroups, withSent } from './given'
 import { holdsUnknown, isEmpty } from './left-open'
 import { bringsNoFields, inheritedBy } from './python'
@@ -188,6 +189,24 @@ export class Schemas {
       return { ...someFields, additionalProperties: true }
     if (held.as === 'map') return mapOf(inner)
     return held.as === 'nullable' ? orNull(inner) : inner
+  }
+
+  /** Rows that were fetched without those of other tables. */
+  #bare(typed: Typed, depth: number): JsonObject {
+    const schema = this.ofType(typed, depth + 1)
+    const whole = this.resolved(schema)
+    const related = new Set(
+      this.#fieldsOf(typed).flatMap(({ fields }) =>
+        fields.flatMap((one) =>
+          typeRules.javascript.property(one, emptyOwner)?.isRelated ? [one.name] : [],
+        ),
+      ),
+    )
+    const all = Object.entries(recordOf(whole.properties))
+    const own = all.filter(([name]) => !related.has(name))
+    if (own.length === all.length) return schema
+    const bare = withProperties(whole, own, listOf(whole.required))
+    return typeof schema.$ref === 'string' ? this.named(`${nameOfSchema(schema)}Row`, bare) : bare
   }
 
   /** `Omit<User, 'id'>` and its like. */
@@ -614,7 +633,7 @@ export class Schemas {
     for (const one of written?.(owner, this.habits) ?? owner.fields) {
       const field = language === 'java' ? this.#withConstants(one, owner, at) : one
       const property = typeRules[language].property(field, owner)
-      if (!property) continue
+      if (!property || (property.isRelated && !isFetched(this.tracer, field.name))) continue
       // `name: str = fields.Email()` is checked by what it is set to.
       const checking =
         language === 'python' && field.value?.is === 'call' ? this.#valueOf(field, at) : undefined
@@ -733,7 +752,7 @@ export class Schemas {
       case 'instance':
         // A function of Rust that gives a `Value` has written something into it that wasn't found.
         if (depth > 0 && givesAnyJson(value.typed)) return {}
-        return this.ofType(value.typed, depth + 1)
+        return value.isBare ? this.#bare(value.typed, depth) : this.ofType(value.typed, depth + 1)
       case 'type':
         return (
           this.#describedIn(value) ??
