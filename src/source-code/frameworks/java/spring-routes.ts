@@ -24,7 +24,8 @@ import { noteSecurity } from './spring-security'
 
 // Spring without controllers: `route().GET("/users/{id}", handler::show).nest(path("/admin"), …).build()`.
 
-export const style = braces()
+/** `@GetMapping("/")` below `/cars` answers at `/cars/` alone. */
+export const style = braces(true)
 const verbs = 'GET POST PUT PATCH DELETE HEAD OPTIONS'.split(' ')
 const routes = 'spring.Routes'
 const routerOf = routerWith(style)
