@@ -64,7 +64,7 @@ import {
 } from './complete-operations'
 import { Contracts } from './contracts'
 import { fillFromDocuments } from './fill-from-documents'
-import { handlerSources } from './handler-source'
+import { handlerSources } from '../evidence/handler-source'
 import { withoutHeadTwins } from './head-twins'
 import { importedBeside } from './imported-files'
 import { modulesBeside } from './modules-beside'
