@@ -14,7 +14,6 @@ import { serveOAuth2 } from './oauth2/serve-oauth2'
 import { RequestEngine } from './protocol/request-engine'
 import { serveProtocol } from './protocol/serve-protocol'
 import { readAhead } from './read-ahead'
-import { folderOf } from './record-place'
 import { serveRecords } from './records/serve-records'
 import { serveReview } from './review/serve-review'
 import { serveScenario } from './scenario/serve-scenario'
@@ -35,10 +34,7 @@ export async function serveAll(host: Host): Promise<void> {
   serveSettings(host)
   serveAccount(host)
   const conversations = serveConversations(host)
-  const records = serveRecords(host, (folders) =>
-    // A document's first conversation bears its id, and the others begin with it.
-    conversations.removeAll((id) => folders.includes(folderOf(id.split(':')[0]!))),
-  )
+  const records = serveRecords(host, (folders) => conversations.removeWith(folders))
   const documents = serveDocuments(host, records)
   readAhead(documents, records)
   const model = serveAi(host)

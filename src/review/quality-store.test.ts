@@ -238,8 +238,10 @@ test('a repair is made for a whole file that holds no secret', async () => {
   ]
   await state().runVerification()
   const repair = { path: 'z.ts', after: 'whole\n', rationale: 'It was broken.' }
-  const asked = model({ ...repair, after: 'broken\n' }, { ...repair, path: 'keys.ts' }, repair)
-  for (const error of [/Invalid/, /Invalid/, /^$/]) {
+  // The last one would write over a secret that it has never seen.
+  const unfit = [{ after: 'broken\n' }, { path: 'keys.ts' }, { after: 'key = "[redacted]"\n' }]
+  const asked = model(...unfit.map((more) => ({ ...repair, ...more })), repair)
+  for (const error of [/Invalid/, /Invalid/, /Invalid/, /^$/]) {
     await state().requestRemediation('e')
     expect(state().error).toMatch(error)
   }

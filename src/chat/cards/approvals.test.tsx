@@ -24,7 +24,7 @@ async function press<Type extends CardType>(card: CardOf<Type>, names: (string |
   const Card = cardTable[card.type as Type] as ComponentType<CardProps<Type>>
   render(
     <Suspense>
-      <Card card={card} act={(action) => asked.push(action)} disabled={false} hasDiff={false} error={error} />
+      <Card card={card} act={(action) => asked.push(action)} disabled={false} hasDiff error={error} />
     </Suspense>,
   )
   for (const name of names) await user.click(await screen.findByRole('button', { name }))
@@ -120,6 +120,11 @@ test('each button of a card asks for what it says, and for the endpoint that it 
   expect(await press<'patch'>({ ...patch, ops: [] }, ['Reject', 'Preview', 'Apply'])).toEqual([
     ...['reject', 'preview', 'apply'],
   ])
+  expect(await press<'patch'>({ ...patch, ops: [], status: 'applied' }, ['Diff'])).toEqual(['inspect'])
+  const address = { label: 'Prices', url: 'https://korrindal.test/prices' }
+  const link = { type: 'official-link', cardId: 'l', ...address } as const
+  expect(await press<'official-link'>(link, ['Copy link', /browser/i])).toEqual(['open'])
+  expect(await navigator.clipboard.readText()).toBe(link.url)
   const operations = refs.map((ref) => ({
     ref,
     method: 'GET',

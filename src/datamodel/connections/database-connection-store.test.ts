@@ -227,6 +227,9 @@ test('the assistant is told of twenty tables, those it names first, and of no va
   )
   expect(others).toHaveLength(19)
   expect(await state().ensureAiContext(['t3'])).toBe(text)
+  // Who switches it off and on again wants it to look anew.
+  for (const on of [false, true]) state().setAiContextEnabled(on)
+  expect((await state().ensureAiContext(['t3'])).split('\n\n')[1]).toMatch(/^Table shop.t3 /)
 })
 
 test('a context that the user forbids while it is built is told to nobody', async () => {

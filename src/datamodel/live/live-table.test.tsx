@@ -3,9 +3,11 @@ import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-libra
 import userEvent from '@testing-library/user-event'
 import { afterEach, expect, test, vi } from 'vitest'
 import type { Services } from '../../bridge/services'
+import type { DatabaseProfile } from '../../bridge/services/database'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { parseSpec } from '../../openapi/parse-spec'
 import { i18nReady } from '../../platform/texts-ready'
+import { useDatabaseConnectionStore } from '../connections/database-connection-store'
 import { extractEntities } from '../core/entities/extract-entities'
 import type { LiveColumn } from '../core/live/live-table'
 import { LiveTableView } from './live-table-view'
@@ -79,4 +81,44 @@ test('a live table brings what the document lacks, beside what is typed there me
   await click('Preview patch')
   await click('Apply to specification')
   await waitFor(() => expect(current()).toMatch(/User:.*Caller:/s))
+})
+
+test('beside a table a connection is made, changed and managed, and the one that was saved is read', async () => {
+  await i18nReady
+  const bank = { id: 'bank', name: 'Bank', dialect: 'mysql', host: 'bank.test', port: 3306 } as const
+  const profiles: DatabaseProfile[] = [bank]
+  const read: string[] = []
+  const host: Partial<Services['databaseApi']> = {
+    vault: async () => ({ success: true, isInKeyStore: true }),
+    listProfiles: async () => ({ success: true, profiles }),
+    listTables: async (id) => ({ success: true, tables: [{ name: `users ${read.push(id)}` }] }),
+    tableColumns: async () => ({ success: true, columns: [] }),
+    listForeignKeys: async () => ({ success: true, foreignKeys: [] }),
+    tableSample: async () => ({ success: true, rows: [] }),
+    saveProfile: async (given) => {
+      const profile = { ...given, id: given.id ?? 'new' }
+      profiles.splice(0, profiles.length, ...profiles.filter(({ id }) => id !== profile.id), profile)
+      return { success: true, profile }
+    },
+  }
+  window.databaseApi = host as Services['databaseApi']
+  useDatabaseConnectionStore.setState(useDatabaseConnectionStore.getInitialState())
+  const user = userEvent.setup()
+  const click = async (name: string) => user.click(await screen.findByRole('button', { name }))
+  const entities = extractEntities(parseSpec(text).document)
+  render(<LiveTableView entity={entities[0]!} entities={entities} />)
+  await click('New connection')
+  fireEvent.change(await screen.findByLabelText('Name'), { target: { value: 'Shop' } })
+  fireEvent.change(screen.getByLabelText('Host'), { target: { value: 'shop.test' } })
+  await click('Save & connect')
+  await waitFor(() => expect(read).toEqual(['new']))
+  await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull())
+  await click('Edit')
+  expect((await screen.findByLabelText<HTMLInputElement>('Host')).value).toBe('shop.test')
+  await click('Cancel')
+  await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull())
+  await click('Manage')
+  await screen.findByText('bank.test:3306')
+  await user.keyboard('{Escape}')
+  await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull())
 })

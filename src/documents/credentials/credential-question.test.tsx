@@ -41,5 +41,10 @@ test('who is asked reads what would go where and why, and only a clear yes lets 
   await press(1)
   await vi.waitFor(() => expect(elsewhere.mock.calls).toEqual([[false]]))
   expect(onSentHome).toHaveBeenCalledOnce()
+  const unanswered = ask({ origin: 'https://else.test' })
+  await vi.waitFor(() => {
+    fireEvent.keyDown(document.activeElement!, { key: 'Escape' })
+    expect(unanswered.mock.calls).toEqual([[false]])
+  })
   expect(screen.queryByRole('alertdialog')).toBeNull()
 })

@@ -5,6 +5,7 @@ import type { TextMap } from '../../bridge/answers'
 import { conversationTitle } from '../../bridge/conversation-title'
 import { holdsDocuments, withoutDocuments } from '../../chat/model/chat-session'
 import { readIfThere } from '../read-if-there'
+import { folderOf } from '../record-place'
 import { openVault, type Vault } from '../vault'
 import { writeWhole } from '../write-whole'
 
@@ -87,8 +88,11 @@ export class ConversationFiles {
     return changed
   }
 
-  async removeAll(isGone: (id: string) => boolean): Promise<void> {
-    const removed = [...(await this.#index()).keys()].filter(isGone)
+  /** @param folders of the documents whose conversations go: the first bears its document's id, and the others begin with it */
+  async removeWith(folders: readonly string[]): Promise<void> {
+    const removed = [...(await this.#index()).keys()].filter((id) =>
+      folders.includes(folderOf(id.split(':')[0]!)),
+    )
     if (removed.length > 0) await this.change({ upserts: {}, removed })
   }
 

@@ -1,6 +1,7 @@
 import { mkdir, readdir, readFile, rename, rmdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { folderOf } from '../record-place'
 import { hostForTests } from '../test/host-for-tests'
 import { ConversationFiles } from './conversation-files'
 import { serveConversations } from './serve-conversations'
@@ -105,7 +106,7 @@ test('the conversations of a document go with it, and an index that could not be
   await expect(files.titles()).rejects.toThrow()
   await rmdir(index)
   await rename(`${index}.before`, index)
-  await files.removeAll((id) => id.split(':')[0] === 'shop')
+  await files.removeWith([folderOf('shop')])
   expect(await files.titles()).toEqual({ game: 'c' })
   expect(await readdir(folder)).toHaveLength(2)
 })

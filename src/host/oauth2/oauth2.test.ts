@@ -258,8 +258,11 @@ test.each([
       for (const foreign of ['state=guessed', 'code=stolen', 'error=access_denied'])
         expect((await fetch(`${back.split(/[?#]/)[0]}?${foreign}`)).status, foreign).toBe(400)
       const answer = await fetch(back)
-      // What it leads to would read the code in its address.
-      expect(answer.headers.get('referrer-policy')).toBe('no-referrer')
+      // Neither the browser's files nor what it leads to may hold the code in its address.
+      expect(['cache-control', 'referrer-policy'].map((name) => answer.headers.get(name))).toEqual([
+        'no-store',
+        'no-referrer',
+      ])
       const first = await answer.text()
       if (back.includes('#')) {
         // As the page that comes does it.

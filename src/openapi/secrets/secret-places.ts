@@ -19,8 +19,8 @@ export const secretPlaces = [
   /((?<!\S)(?:(?<=\b(?:curl|https?) )-[au] ?|-[a-zA-Z]{0,5}u |--(?:auth|(?:proxy-)?user)[ =])\\?["']?(?<user>[^\s:"'`\\]{1,80}):(?!(?:\d+|\k<user>)(?![\w-])))((?<=["'][^\s:"'`]{1,80}:)[^"'`\\\n]+|[^\s"'`\\]+)/g,
   // mysql -ppassword, docker login -p password, redis-cli -a password
   /(\b(?:mysql|mysqldump|mysqladmin|mariadb)\b[^\n|;&]{0,200}?\s-p["']?)([^\s"']+)/g,
-  /(\b(?:(?:docker|podman|helm) [^\n|;&]{0,200}?login\b|sshpass|redis-cli)\b[^\n|;&]{0,200}?\s-[ap] ?["']?)([^\s"']+)/g,
-  /(\b(?:requirepass|masterauth) ["']?)([^\s"']+)/g,
+  /(\b(?:(?:docker|podman|helm|az|oc) [^\n|;&]{0,200}?login\b|mongo(?:sh|dump|export|import|restore)|sshpass|redis-cli)\b[^\n|;&]{0,200}?\s-[ap] ?["']?)([^\s"']+)/g,
+  /(\b(?:requirepass|masterauth|ngrok [\w -]{0,20}authtoken) ["']?)([^\s"']+)/g,
   /(\bsqlcmd\b[^\n|;&]{0,200}?\s-P ?["']?)([^\s"']+)/g,
   // auth=("name", "password"), HTTPBasicAuth("name", "password")
   afterArguments(

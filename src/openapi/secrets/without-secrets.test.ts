@@ -140,7 +140,7 @@ test.each([
   `CREATE USER 'app'@'%' IDENTIFIED BY '•'; ALTER USER ana WITH PASSWORD '•';`,
   `INSERT INTO users (id, name, password) VALUES (1, 'ana', '•'), (2, 'it''s', '•');`,
   `INSERT INTO doors (api_key, room) VALUES ('•', 'kitchen');`,
-  'mysql -u root -p• shop; docker login -u ana -p • ghcr.io; redis-cli -a • ping',
+  'mysql -u root -p• shop; docker login -u ana -p • ghcr.io; redis-cli -a • ping; mongosh -u ana -p • shop; ngrok authtoken •',
   `password: >-\n  •\nclient-key-data: •\npassword: \${DB_PASSWORD:-•}`,
   'env:\n  - name: API_KEY\n    value: "•"\n  - name: LOG\n    value: all',
   'variable "db_password" {\n  default = "•"\n}',

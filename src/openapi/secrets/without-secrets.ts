@@ -32,7 +32,7 @@ const mayTell = new RegExp(
   [
     '[@?&<$]|pass|pwd?|pin|word|secret|token|key|auth|oauth|cookie|jwt|credential|salt|sess|sid|pat|basic|bearer',
     'eyJ|BEGIN|_\\w{8}|(?:sk|gl\\w{2,3}|GOCSPX|PMAK|xapp|xox\\w)-|hvs|A[KS]IA|AIza|ya29|SG\\.|\\d{6}:|hook|invite|reset|verify',
-    'identified|insert|login|onnect|btoa|PDO|mysql|sqlcmd|hmac|redis|-\\w?[ua] |-user|SecureS|Fernet|AES|cipher|sign_?(?:in|with)|createUser',
+    'identified|insert|login|onnect|btoa|PDO|mysql|sqlcmd|hmac|redis|mongo|-\\w?[ua] |-user|SecureS|Fernet|AES|cipher|sign_?(?:in|with)|createUser',
     passwordElsewhere,
   ].join('|'),
   'i',

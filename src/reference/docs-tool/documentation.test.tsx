@@ -81,9 +81,21 @@ test('what is written about a call stays until it is saved or given up', async (
   await press('Edit')
   expect((await summary()).value).toBe('Look')
   await type('Watch all')
+  fireEvent.change(screen.getByLabelText('Description'), { target: { value: 'Tells each change.' } })
   await press('Save')
   await waitFor(() => expect(value()).toContain('summary: Watch all'))
+  expect(value()).toContain('description: Tells each change.')
   expect(screen.queryByLabelText('Summary')).toBeNull()
+})
+
+test('the documentation of an agent says where it listens', async () => {
+  const agent = 'x-a2a: {endpoint: https://old.test, operation: send}'
+  useDocumentStore.getState().update('shop', text.replace('x-grpc: {service: Shop}', agent))
+  await press('Edit')
+  fireEvent.change(await screen.findByLabelText('Endpoint'), { target: { value: 'https://new.test' } })
+  await press('Save')
+  await waitFor(() => expect(value()).toContain('https://new.test'))
+  expect(value()).toContain('operation: send')
 })
 
 test('each message is described by itself, and so is what comes back', async () => {

@@ -287,6 +287,12 @@ test('names and related code lead to their place, and the tools above the code t
     fireEvent.click(screen.getByLabelText(step))
     expect(current()).toContain(`Change ${change}`)
   }
+  fireEvent.click(screen.getByLabelText(/^Change 2 · L/))
+  expect(current()).toContain('Change 2')
+  fireEvent.click(screen.getByRole('combobox', { name: 'Code view' }))
+  fireEvent.click(await screen.findByText('Source', { selector: '[role="option"] *' }))
+  await waitFor(() => expect(screen.queryByLabelText('Side by side')).toBeNull())
+  act(() => useReviewView.setState({ codeView: 'changes' }))
   fireEvent.click(screen.getByLabelText('Side by side'))
   screen.getByText('Before')
   fireEvent.click(screen.getByLabelText('Unified'))
@@ -296,6 +302,8 @@ test('names and related code lead to their place, and the tools above the code t
   fireEvent.click(rows.getByText('Add to Agent task'))
   expect(useTriage.getState().chosen).toEqual(['2'])
   expect(useReviewView.getState().isPacketOpen).toBe(true)
+  fireEvent.click(within(document.querySelector<HTMLElement>('.kr-packet')!).getByLabelText('Close'))
+  expect(useReviewView.getState().isPacketOpen).toBe(false)
   fireEvent.click(rows.getByText('b.ts'))
   expect(selected()).toBe('b.ts')
 

@@ -1,8 +1,9 @@
 // @vitest-environment jsdom
-import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { i18n } from '../../locales/i18n'
 import { keepFormsWith } from '../../platform/form-keeper'
+import { useLayoutSettingsStore } from '../../platform/layout-settings'
 import { defaultSettings } from '../../platform/settings/app-settings'
 import { useAppSettingsStore } from '../../platform/settings/settings-store'
 import { ShortcutProvider } from '../../platform/shortcuts/shortcut-provider'
@@ -276,4 +277,26 @@ test('each setting of requests, proxy and certificates changes what it names, an
     },
   })
   vi.unstubAllGlobals()
+})
+
+test('the layout changes at once, its sizes are given back, and nothing is counted against the will of its user', async () => {
+  vi.useRealTimers()
+  const reset = vi.fn()
+  window.addEventListener('korrindal:reset-layout', reset)
+  const { unmount } = render(<WorkspaceSettings />)
+  const orientation = () => useLayoutSettingsStore.getState().layoutSettings.splitterOrientation
+  for (const [option, wanted] of [
+    ['Stacked', 'vertical'],
+    ['Side by side', 'horizontal'],
+  ] as const) {
+    fireEvent.click(screen.getByRole('combobox', { name: 'Panel layout' }))
+    fireEvent.click(await screen.findByText(option, { selector: '[role="option"] *' }))
+    await waitFor(() => expect(orientation()).toBe(wanted))
+  }
+  fireEvent.click(screen.getByText('Reset'))
+  expect(reset).toHaveBeenCalledOnce()
+  fireEvent.click(screen.getByLabelText('Help improve Korrindal'))
+  unmount()
+  const usageStatistics = !defaultSettings.usageStatistics
+  expect(save.mock.calls).toEqual([[{ ...defaultSettings, usageStatistics }]])
 })

@@ -158,18 +158,42 @@ export const methodOf = (
   bound,
 })
 
-/** The methods of a class, and those of others in the project that it builds on, where names alone tell them apart. */
-export function allMethods(
+type Declared = readonly [code: FunctionCode, type: TypeCode, module: Module]
+
+/** The methods of classes as they are written, once all files are loaded. */
+const declaredIn = once((): WeakMap<TypeCode, readonly Declared[]> => new WeakMap())
+
+function declared(
   tracer: Tracing,
   { code, module }: Pick<Located<'type'>, 'code' | 'module'>,
-): Located<'function'>[] {
-  const own = code.methods.map((one) => methodOf(one, code, module))
-  const known = new Set(code.methods.map(({ name }) => name))
+): readonly Declared[] {
+  const known = declaredIn(tracer).get(code)
+  if (known) return known
+  const names = new Set(code.methods.map(({ name }) => name))
   const inherited = code.bases.flatMap((type) => {
     const meaning = tracer.meanings.of({ type, module })
-    return meaning.is === 'defined' && meaning.code !== code ? allMethods(tracer, meaning) : []
+    return meaning.is === 'defined' && meaning.code !== code ? declared(tracer, meaning) : []
   })
-  return [...own, ...inherited.filter((one) => !known.has(one.code.name))]
+  const own = code.methods.map((one) => [one, code, module] as const)
+  const found = [...own, ...inherited.filter(([{ name }]) => !names.has(name))]
+  if (!tracer.isStarting) declaredIn(tracer).set(code, found)
+  return found
+}
+
+/** The methods of a class, and those of others in the project that it builds on, where names alone tell them apart. */
+export const allMethods = (
+  tracer: Tracing,
+  type: Pick<Located<'type'>, 'code' | 'module'>,
+): Located<'function'>[] => declared(tracer, type).map((one) => methodOf(...one))
+
+/** The one of these that has this name. */
+export function methodNamed(
+  tracer: Tracing,
+  type: Pick<Located<'type'>, 'code' | 'module'>,
+  name: string,
+): Located<'function'> | undefined {
+  const found = declared(tracer, type).find(([code]) => code.name === name)
+  return found && methodOf(...found)
 }
 
 /** What a field of a class holds, its own or one that it inherits. */

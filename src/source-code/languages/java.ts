@@ -26,6 +26,7 @@ import {
   numberOf,
   tried,
   unescaped,
+  withLast,
 } from './reading'
 
 export function readJava(root: Syntax): SourceCode {
@@ -231,14 +232,16 @@ function statement(node: Syntax): Statement[] {
     case 'synchronized_statement':
       return [maybe(block(node.get('body')))]
     case 'try_statement':
-    case 'try_with_resources_statement':
+    case 'try_with_resources_statement': {
+      const last = block(node.first('finally_clause')?.children[0])
       return [
         ...(node.get('resources')?.children ?? []).map((one): Statement => {
           return { is: 'let', to: one.get('name')?.text ?? '', value: expression(one.get('value')) }
         }),
-        ...tried(block(node.get('body')), node.every('catch_clause').map(clauseOf)),
-        ...block(node.first('finally_clause')?.children[0]),
+        ...tried(withLast(block(node.get('body')), last), node.every('catch_clause').map(clauseOf)),
+        ...last,
       ]
+    }
     case 'switch_expression':
       return (node.get('body')?.children ?? []).map((part) =>
         maybe(part.children.filter(({ type }) => type !== 'switch_label').flatMap(statement)),

@@ -110,6 +110,17 @@ export function tried(body: Statement[], clauses: readonly Clause[]): Statement[
   ]
 }
 
+/** What stands in `finally` also runs before each `return`. */
+export function withLast(body: Statement[], last: Statement[]): Statement[] {
+  if (last.length === 0) return body
+  return body.flatMap((one): Statement[] => {
+    if (one.is === 'return') return [...last, one]
+    if (one.is === 'block' || one.is === 'each') return [{ ...one, body: withLast(one.body, last) }]
+    if (one.is !== 'ways') return [one]
+    return [{ ...one, ways: one.ways.map((way) => ({ ...way, body: withLast(way.body, last) })) }]
+  })
+}
+
 /** `if`, and what else there is. */
 export const branches = (when: Expression, body: Statement[], rest: Statement[] | undefined): Statement => ({
   is: 'ways',

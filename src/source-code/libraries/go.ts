@@ -126,6 +126,7 @@ export function readInto(from: Extract<Value, { is: 'input' }>, into: Value): vo
   // JSON in a field of a form is a text there.
   if (from.input.schema === texts) return
   const one = oneOf(into)
+  from.input.into.add(one)
   const typed = one.is === 'instance' ? one.typed : one.is === 'object' ? one.type : undefined
   const isAnything = typed?.type.is === 'map' && isVague(typed.type.of)
   if (typed && !isAnything) from.input.typed = typed

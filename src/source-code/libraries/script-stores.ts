@@ -337,6 +337,18 @@ export const entityOfTypes = ({ self, tracer }: Call): Value => {
   return typed ? tracer.instance(typed) : data?.is === 'type' ? instanceOf(data) : unknown
 }
 
+/** All that a question says that asks for no related rows: `{ where: { id }, order: { name: 'ASC' } }` */
+const ofOneTable = /^(?:where|order|skip|take|select|cache|lock|withDeleted|comment)$/
+
+/** Rows of one table alone, where nothing asks for those that belong to them. */
+const bareEntity = (call: Call): Value => {
+  const found = entityOfTypes(call)
+  const [how, another] = call.args
+  const names = [...membersOf(how).keys()]
+  const isBare = !another && (!how || (names.length > 0 && names.every((name) => ofOneTable.test(name))))
+  return found.is === 'instance' && isBare ? { ...found, isBare } : found
+}
+
 export const scriptStores: Knowledge = {
   calls: {
     ...each(
@@ -371,7 +383,7 @@ export const scriptStores: Knowledge = {
     ...methodsOf(
       ['typeorm.Repository', 'typeorm.EntityRepository', 'mongoose.Model'],
       keeping((call) => {
-        const typed = entityOfTypes(call)
+        const typed = bareEntity(call)
         return typed.is === 'unknown' ? dataOf(call) : typed
       }),
     ),

@@ -245,6 +245,8 @@ export class Expressions {
           if (side.is === 'input' && !isAbout) side.input.resembles(sides[1 - index])
         })
         if (this.#isSomething(parts, sides, scope)) return decided(Boolean(one.not))
+        const isSent = scope.module.language === 'go' ? this.#isVariable(sides) : undefined
+        if (isSent !== undefined) return decided(isSent === Boolean(one.not))
         const isMissing = this.#isMissing(sides)
         if (isMissing !== undefined) return decided(isMissing !== Boolean(one.not))
         const mode = sides.find((part) => part.is === 'outside' && part.path === 'process.env.NODE_ENV')
@@ -471,6 +473,16 @@ export class Expressions {
     // `method.getAnnotation(Open.class) == null`, where it has one
     const isSure = other?.is === 'object' && other.isWhole && scope.module.language === 'java'
     return nothing >= 0 && (isSure || (isThere && this.isSettled(parts[1 - nothing]!, scope)))
+  }
+
+  /** `c.Param("id") == ""`: a variable of the address always says something, and another one nothing. */
+  #isVariable(sides: readonly Value[]): boolean | undefined {
+    const { path, variables } = this.tracer.contract
+    const asked = sides.find((one) => one.is === 'input')
+    if (!asked || variables.length === 0 || !sides.some((one) => one.is === 'text' && one.text === ''))
+      return undefined
+    const [name] = [...path.members].find(([, input]) => input === asked.input) ?? []
+    return name === undefined ? undefined : variables.includes(name)
   }
 
   /** `token === undefined`, `token !== process.env.TOKEN`, where the request has none. */

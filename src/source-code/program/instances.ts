@@ -7,6 +7,7 @@ import { isVague } from './vague'
 import {
   allOf,
   eitherOf,
+  type Input,
   isKnown,
   isNothing,
   list,
@@ -26,6 +27,8 @@ const takesAnyFields = (type: Type): boolean =>
   (type.is === 'named' &&
     (/^(?:\w+\.)?Parsed(?:Qs|UrlQuery)$/.test(type.name) ||
       (type.name === 'Record' && type.of.slice(1).every(isVague))))
+
+const isAlike = (one: Typed, other: Typed): boolean => JSON.stringify(one.type) === JSON.stringify(other.type)
 
 /** The usual names of type parameters. */
 const parameter = /^(?:[A-Z]|T[A-Z]\w*)$/
@@ -87,6 +90,22 @@ export class Instances {
     })
   }
 
+  /** What came with a request is what the first function takes that gets it, or one of several where a test decides. */
+  #handOver(input: Input, typed: Typed): void {
+    const { isCertain } = this.tracer
+    const before = input.typed
+    if (!before) {
+      input.typed = typed
+      if (!isCertain && typed.module.language === 'javascript') this.#doubted.add(typed)
+    } else if (!isCertain && this.#doubted.has(before) && !isAlike(before, typed)) {
+      const bound = new Map([before, typed].map((one, at) => [String(at), one]))
+      const type: Type = { is: 'either', of: [...bound.keys()].map((name) => named(name)) }
+      input.typed = { type, module: typed.module, bound }
+      this.#doubted.add(input.typed)
+    }
+  }
+  readonly #doubted = new WeakSet<Typed>()
+
   /** A value that is said to be of a type: whichever of both tells more. */
   typed(value: Value | undefined, typed: Typed): Value {
     if (value && isAsIs(value)) return value
@@ -103,7 +122,7 @@ export class Instances {
       const isRaw = type.is === 'named' && raw.test(type.name)
       const isScript = typed.module.language === 'javascript'
       const isOpen = isVague(type) || (isScript && !isPart && takesAnyFields(type))
-      if (!isOpen && !isRaw && !one.input.isSaid) one.input.typed ??= { ...typed, type }
+      if (!isOpen && !isRaw && !one.input.isSaid) this.#handOver(one.input, { ...typed, type })
       return one
     }
     if (value && typed.module.language === 'php' && this.#areWithin(typed, value)) return value

@@ -2,6 +2,7 @@ import { type JsonObject, recordOf } from '../../base/record'
 import { uniqueName } from '../../base/unique-name'
 import {
   type Expression,
+  type Field,
   type Mark,
   named,
   type Pattern,
@@ -359,11 +360,17 @@ export class Statements {
   /** `if order.Name == "" { w.WriteHeader(400); return }` */
   #need({ of, name }: Extract<Expression, { is: 'member' }>, scope: Scope): void {
     const owner = oneOf(this.tracer.evaluate(of, scope))
-    const typed = owner.is === 'object' ? owner.type : owner.is === 'instance' ? owner.typed : undefined
+    const fields = this.#fieldsOf(owner)
+    const { needed, body } = this.tracer.contract
+    // `stored.Name == ""`: a stored order is like the one that was sent, and says nothing of that.
+    const isOther = !body.into.has(owner) && [...body.into].some((one) => this.#fieldsOf(one) === fields)
+    if (fields && !isOther) needed.set(fields, (needed.get(fields) ?? new Set()).add(name))
+  }
+
+  #fieldsOf(value: Value): readonly Field[] | undefined {
+    const typed = value.is === 'object' ? value.type : value.is === 'instance' ? value.typed : undefined
     const meaning = typed && this.tracer.meanings.of(typed)
-    const fields = meaning && fieldsIn(meaning)
-    const { needed } = this.tracer.contract
-    if (fields) needed.set(fields, (needed.get(fields) ?? new Set()).add(name))
+    return meaning && fieldsIn(meaning)
   }
 
   /** `if c.Query("name") == "" { c.Status(400); return }`, or the same of the error of what was made of it */

@@ -306,7 +306,8 @@ export class Tracer implements Following {
   /** Follows functions that nothing in the program calls; a framework may. Returns the steps taken. */
   startRest(module: Module, steps = mostAlone): number {
     this.started = module
-    const isNew = (code: FunctionCode) => !this.#calls.followed.has(code)
+    const isNew = (code: FunctionCode) =>
+      !this.#calls.followed.has(code) && !(module.language === 'python' && isAsked(code))
     let taken = 0
     const call = (to: Value) => {
       const value = this.call(to, [], module)
@@ -539,6 +540,10 @@ const answersRequests = ({ marks }: FunctionCode): boolean =>
   marks.some(({ name }) =>
     /^(?:(?:Http)?(?:Get|Post|Put|Patch|Delete)|(?:Get|Post|Put|Patch|Delete|Request)Mapping)$/i.test(name),
   )
+
+/** `def post(self, request)` of Python answers requests, and puts no program together. */
+const isAsked = ({ parameters }: FunctionCode): boolean =>
+  parameters.slice(0, 2).some(({ name }) => name === 'request')
 
 /** `static void Map(RouteGroupBuilder group)` */
 const takesRoutes = ({ parameters }: FunctionCode): boolean =>

@@ -56,6 +56,8 @@ export class Input {
   isMap = false
   /** The code takes it for things of several kinds. */
   isMixed = false
+  /** The variables of Go that it was read into. */
+  readonly into = new Set<Value>()
   /** Handed on as a whole to where we can't follow. */
   isPassedOn = false
   /** All of its members are known, wherever it goes. */
@@ -276,8 +278,8 @@ export type Value =
     }
   /** A type that is defined in a function has the scope of that function. */
   | { is: 'type'; code: TypeCode; module: Module; statics: Map<string, Value>; scope?: Scope }
-  /** `variant` is the choice of an enumeration, if known; `field` the field that a text was read from. */
-  | { is: 'instance'; typed: Typed; variant?: string; field?: string }
+  /** `variant` is the choice of an enumeration, if known; `field` the field that a text was read from; a bare row has none of other tables. */
+  | { is: 'instance'; typed: Typed; variant?: string; field?: string; isBare?: boolean }
   /** Only its schema is known. If that comes from a type, the value may have more members. */
   | { is: 'shaped'; schema: JsonObject; isTyped?: true }
   /** It came with a request. */

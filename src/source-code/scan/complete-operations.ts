@@ -42,7 +42,8 @@ export function withoutNumbered(operations: readonly ScanOperation[]): ScanOpera
 }
 
 /** Middleware reads these of all requests: for a log, for a cache, or to check the few that a webhook sends. */
-const isOfLog = /(?:request|correlation|trace|span)[-_]?id$|signature|^if-(?:none-match|modified-since)$/i
+const isOfLog =
+  /(?:request|correlation|trace|span)[-_]?id$|signature|^if-(?:none-match|modified-since)$|^x-(?:amz|hub|github|gitlab|shopify|slack)-/i
 
 /** Leaves out such headers where most operations seem to take them: they say nothing of any. */
 export function withoutLogged(operations: readonly ScanOperation[]): void {

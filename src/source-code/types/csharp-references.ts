@@ -1,3 +1,5 @@
+import type { Field } from '../code'
+import { hasNullables } from '../program/links/csharp-nullables'
 import type { Tracing } from '../program/natives'
 import type { Typed } from '../program/values'
 import { csharpTypes } from './csharp'
@@ -12,4 +14,15 @@ export function isReference(tracer: Tracing, typed: Typed): boolean {
     return isText.test(meaning.name) || /^(?:list|map)$/.test(csharpTypes.holds[meaning.name] ?? '')
   const { code, module } = meaning
   return code.sort !== 'enum' && !/\bstruct\s/.test(tracer.program.excerpt(module.path, code.line, code.line))
+}
+
+/** Whether a property is null until something is set, where a program doesn't tell types that may be null from others. */
+export function isNullAtFirst(tracer: Tracing, field: Field, typed: Typed): boolean {
+  if (typed.module.language !== 'csharp' || field.computed || /^id$/i.test(field.name)) return false
+  if (field.value && !(field.value.is === 'constant' && field.value.value === null)) return false
+  return (
+    field.marks.every(({ name }) => !/^(?:[Rr]equired|Key)$/.test(name)) &&
+    hasNullables(tracer.program, typed.module.path) === false &&
+    isReference(tracer, typed)
+  )
 }

@@ -21,7 +21,8 @@ import {
   textArgument,
 } from './basics'
 import { addedFor, converterOf, textOf } from './csharp-converters'
-import type { TypeRules } from './rules'
+import { withGiven } from './given'
+import type { Habits, TypeRules } from './rules'
 
 const first = (mark: Mark) => plain(mark.args[0]?.value)
 
@@ -63,6 +64,15 @@ function isIgnored(field: Field): boolean {
   return ignores !== undefined && (when?.is !== 'member' || when.name === 'Always')
 }
 
+/** What isn't written of a property, or of all: null, or also 0 and `false`. */
+export function omits(source: string): Habits['omits'] {
+  if (/\bWhenWritingDefault\b|DefaultValueHandling\W+(?:DefaultValueHandling\W+)?Ignore/.test(source))
+    return 'usual'
+  const isNull =
+    /\bWhenWritingNull\b|NullValueHandling\W+(?:NullValueHandling\W+)?Ignore|\bIgnoreNullValues\s*=\s*true/
+  return isNull.test(source) ? 'null' : undefined
+}
+
 /** What a page offers in a list. */
 const choice: JsonObject = {
   type: 'object',
@@ -89,22 +99,34 @@ const reason = { message: string, metadata: anyObject }
 const reasons = typed(reason)
 const failure = typed({ ...reason, reasons: { type: 'array', items: typed(reason) } })
 
+/** Answers have each of these, and requests bring what they like. */
+const written = (properties: Record<string, JsonObject>): JsonObject => ({
+  ...typed(properties),
+  required: Object.keys(properties),
+  ...withGiven(Object.keys(properties)),
+})
+const orNothing = (type: string, format?: string): JsonObject => ({
+  type: [type, 'null'],
+  ...(format && { format }),
+})
+
 /** What ASP.NET keeps of the people who sign in. */
 const accounts: Record<string, JsonObject> = {
-  IdentityUser: typed({
-    ...each('id userName normalizedUserName email normalizedEmail', string),
+  IdentityUser: written({
+    id: string,
+    ...each('userName normalizedUserName email normalizedEmail', orNothing('string')),
     emailConfirmed: boolean,
-    ...each('passwordHash securityStamp concurrencyStamp phoneNumber', string),
+    ...each('passwordHash securityStamp concurrencyStamp phoneNumber', orNothing('string')),
     ...each('phoneNumberConfirmed twoFactorEnabled', boolean),
-    lockoutEnd: format('date-time'),
+    lockoutEnd: orNothing('string', 'date-time'),
     lockoutEnabled: boolean,
     accessFailedCount: int32,
   }),
-  IdentityRole: typed(each('id name normalizedName concurrencyStamp', string)),
-  IdentityUserRole: typed(each('userId roleId', string)),
-  IdentityResult: typed({
+  IdentityRole: written({ id: string, ...each('name normalizedName concurrencyStamp', orNothing('string')) }),
+  IdentityUserRole: written(each('userId roleId', string)),
+  IdentityResult: written({
     succeeded: boolean,
-    errors: { type: 'array', items: typed(each('code description', string)) },
+    errors: { type: 'array', items: written(each('code description', string)) },
   }),
 }
 
@@ -156,16 +178,22 @@ export const csharpTypes: TypeRules = {
     // `[JsonExtensionData] Dictionary<…> More`: what is in there stands beside the others.
     const isRest = markOf(field, 'JsonExtensionData') !== undefined
     if (field.fixed || field.hidden || isRest || isIgnored(field)) return undefined
-    const isGiven = field.marks.some(({ name }) => name === 'Required' || name === 'required')
+    const isAsked = field.marks.some(({ name }) => name === 'Required' || name === 'required')
+    const omitted = omits(JSON.stringify(field.marks))
     return {
       name: textArgument(markOf(field, 'JsonPropertyName', 'JsonProperty')) ?? csharpName(field.name),
-      required: isGiven,
+      // Answers have each property, and what a request leaves out keeps its usual value.
+      required: true,
+      isGiven: !isAsked,
+      omits: omitted,
       choices: converted(field),
       by: converterOf(field),
       schema: { ...described(field.doc), ...limits(field, known) },
     }
   },
   converter: (owner, added) => converterOf(owner) ?? addedFor(owner, added()) ?? textOf(owner),
+  // `[JsonIgnore] public override string PasswordHash`
+  hides: ({ fields }) => fields.filter(isIgnored).map(({ name }) => csharpName(name)),
   usual: csharpName,
   choice: (field, owner, habits) => {
     const spelling = converted(owner) ?? habits.choices

@@ -11,6 +11,7 @@ import {
   namedArgument,
   number,
   plain,
+  respelled,
   string,
   textArgument,
 } from './basics'
@@ -29,10 +30,15 @@ function propertyOf(method: FunctionCode): string | undefined {
   const [, how, rest = ''] = /^(get|is)([A-Z].*)$/.exec(name) ?? []
   const type = returns?.is === 'named' ? returns.name : ''
   // `@JsonProperty("list_separator") abstract String listSeparator()`
-  const isNamed = markOf(method, 'JsonProperty') !== undefined && returns && type !== 'void'
+  const isNamed =
+    markOf(method, 'JsonProperty', 'JsonGetter', 'JsonAnyGetter') !== undefined &&
+    returns !== undefined &&
+    type !== 'void'
   if (!how && isNamed && !fixed && parameters.length === 0) return name
   const isGetter = how === 'get' ? type !== 'void' : /^[bB]oolean$/.test(type)
-  if (!how || !isGetter || !returns || !exported || fixed || parameters.length > 0) return undefined
+  // `@JsonGetter("keys") private Map<String, Key> getOldKeys()`
+  if (!how || !isGetter || !returns || !(exported || isNamed) || fixed || parameters.length > 0)
+    return undefined
   return rest.replace(/^[A-Z]+/, (start) => start.toLowerCase())
 }
 
@@ -97,6 +103,13 @@ export function hiddenAbove(owner: TypeCode, above: readonly TypeCode[]): TypeCo
   return { ...owner, methods }
 }
 
+/** An override may hide what the type above shows: `@JsonIgnore @Override public Long getLastModified()`. */
+export const hiddenByBean = ({ methods }: TypeCode, spelling: string | undefined): readonly string[] =>
+  methods.flatMap((one) => {
+    const name = markOf(one, 'JsonIgnore') && propertyOf(one)
+    return name ? [spelling ? respelled(name, spelling) : name] : []
+  })
+
 /** All that is written of an object, with what the program's own constraints ask of it. */
 export function writtenOfBean(owner: TypeCode, habits: Habits): readonly Field[] {
   const { refusingNull, knowsParameters } = habits
@@ -153,8 +166,15 @@ function fieldsOfBean(owner: TypeCode, { hasAllFields }: Habits): readonly Field
     const whole = { ...shown, marks: [...own, ...marks], ...(returns && { type: returns }) }
     return sameName(getter.name, field.name) ? whole : renamed(whole, getter.name)
   })
+  const isTaken = (name: string) =>
+    owner.methods.some(
+      (one) =>
+        sameName(one.name, `set${name}`) && (one.exported || markOf(one, 'JsonProperty', 'JsonSetter')),
+    )
   const more = getters.flatMap(({ name, method: { returns, marks, doc } }): Field[] =>
-    returns ? [{ name, type: returns, marks, computed: true, ...(doc && { doc }) }] : [],
+    returns
+      ? [{ name, type: returns, marks, ...(!isTaken(name) && { computed: true }), ...(doc && { doc }) }]
+      : [],
   )
   return [...fields, ...more.filter((_, index) => !told.has(getters[index]!.method))]
 }

@@ -18,6 +18,7 @@ import {
   namedArgument,
   number,
   plain,
+  respelled,
   string,
   textArgument,
 } from './basics'
@@ -25,6 +26,7 @@ import {
   choiceOfBean,
   chosenOfBean,
   hiddenAbove,
+  hiddenByBean,
   kindsOfBean,
   serializerOf,
   shapeOf,
@@ -160,6 +162,7 @@ export const javaTypes: TypeRules = {
   },
   written: writtenOfBean,
   below: hiddenAbove,
+  hides: hiddenByBean,
   writer: writerOfBean,
   converter: serializerOf,
   chosen: chosenOfBean,
@@ -202,9 +205,10 @@ export const javaTypes: TypeRules = {
     const said = markOf(owner, 'JsonNaming')
     return said && spellingOfBean(JSON.stringify(argumentOf(said) ?? ''))
   },
-  choice: (field, owner) =>
-    textArgument(markOf(field, 'JsonProperty'), 'value') ??
-    (field.fixed && field.value?.is === 'list' && shapeOf(owner) !== 'OBJECT'
-      ? choiceOfBean(field, owner)
-      : undefined),
+  choice(field, owner, { choices }) {
+    const own = textArgument(markOf(field, 'JsonProperty'), 'value')
+    if (own !== undefined) return own
+    if (!field.fixed || field.value?.is !== 'list' || shapeOf(owner) === 'OBJECT') return undefined
+    return choices ? respelled(field.name, choices) : choiceOfBean(field, owner)
+  },
 }

@@ -128,6 +128,7 @@ export const javascriptTypes: TypeRules = {
     return {
       name: field.name,
       isNullable,
+      ...(isApart && { isRelated: !isApart.args.some(({ value }) => says(value, 'eager', true)) }),
       ...(isData && field.type && isVague(field.type) && { instead: anything }),
       required: !(isOptional || optional || isApart || saysNot || (field.value && owner.sort === 'class')),
       schema: {

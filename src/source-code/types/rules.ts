@@ -18,6 +18,8 @@ export interface TypeRules {
   written?(owner: TypeCode, habits: Habits): readonly Field[]
   /** A field as a property of an object; undefined for one that stays inside. */
   property(field: Field, owner: TypeCode): Property | undefined
+  /** Properties of the types above one that it takes out. */
+  hides?(owner: TypeCode, spelling: string | undefined): readonly string[]
   /** How the names of all fields are spelled in JSON, where their type says it. */
   spelling?(owner: TypeCode): string | undefined
   /** The usual name of a field in JSON, where the code sets none. */
@@ -81,6 +83,8 @@ export interface Habits {
   spelling?: string
   /** How the choices of enumerations are spelled, where they are written by name. */
   choices?: string
+  /** C#: what isn't written of any property: null, or all usual values, such as 0. */
+  omits?: 'null' | 'usual' | undefined
   /** Schemas that replace those of some types within an object, by the names of the types. */
   instead?: Record<string, JsonObject>
   /** Java: also fields without a getter may be written. */
@@ -109,10 +113,14 @@ export interface Property {
   schema?: JsonObject
   /** It may be null, though its type does not say so. */
   isNullable?: boolean
+  /** It is left out where it is null, or has any usual value. */
+  omits?: Habits['omits']
   /** The spelling of its choices, where this field writes them by name, whatever its type says. */
   choices?: string
   /** Its members belong to the object around it. */
   isFlat?: boolean
+  /** It holds rows of another table, which are there only if the program asks for them. */
+  isRelated?: boolean
   /** The members that are left out of what it holds. */
   without?: readonly unknown[]
 }

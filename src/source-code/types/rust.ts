@@ -116,16 +116,22 @@ function numberOf(field: Field, fields: readonly Field[]): number {
   return at - Math.max(from, 0) + Number(plain(fields[from]?.value) ?? 0)
 }
 
+const derivesOf = ({ marks }: { marks: readonly Mark[] }) =>
+  JSON.stringify(marks.filter(({ name }) => name === 'derive'))
+
 const writes = { method: 'serialize', says: serialized }
 
 export const rustTypes: TypeRules = {
   writer(owner) {
-    const derives = JSON.stringify(owner.marks.filter(({ name }) => name === 'derive'))
     // What a type reads by itself may look like anything.
-    const isOwn = !/"(?:\w+::)*(?:Des|S)erialize"/.test(derives)
+    const isOwn = !/"(?:\w+::)*(?:Des|S)erialize"/.test(derivesOf(owner))
     return isOwn ? [writes, { method: 'deserialize', isOpen: true }] : writes
   },
-  writtenAs: (owner) => typeNamed(serde(owner, 'into') ?? serde(owner, 'from')),
+  writtenAs: (owner) =>
+    // Of serde_with: `#[derive(DeserializeFromStr, SerializeDisplay)]`
+    /"(?:\w+::)*(?:DeserializeFromStr|SerializeDisplay)"/.test(derivesOf(owner))
+      ? named('String')
+      : typeNamed(serde(owner, 'into') ?? serde(owner, 'from')),
   basics: {
     ...each('String str char Cow PathBuf SecretString secrecy.SecretString', string),
     ...each('TempFile rocket.fs.TempFile actix_multipart.form.tempfile.TempFile', binary),

@@ -30,6 +30,8 @@ import {
 } from '../program/values'
 import { addedConverters } from './added-converters'
 import { anything, isAnything, markOf, respelled, someFields, someObject } from './basics'
+import { isNullAtFirst } from './csharp-references'
+import { isFetched } from './fetched-rows'
 import { askedIn, givenIn, groupsIn, sentFor, withGiven, withGroups, withSent } from './given'
 import { holdsUnknown, isEmpty } from './left-open'
 import { bringsNoFields, inheritedBy } from './python'
@@ -187,6 +189,24 @@ export class Schemas {
       return { ...someFields, additionalProperties: true }
     if (held.as === 'map') return mapOf(inner)
     return held.as === 'nullable' ? orNull(inner) : inner
+  }
+
+  /** Rows that were fetched without those of other tables. */
+  #bare(typed: Typed, depth: number): JsonObject {
+    const schema = this.ofType(typed, depth + 1)
+    const whole = this.resolved(schema)
+    const related = new Set(
+      this.#fieldsOf(typed).flatMap(({ fields }) =>
+        fields.flatMap((one) =>
+          typeRules.javascript.property(one, emptyOwner)?.isRelated ? [one.name] : [],
+        ),
+      ),
+    )
+    const all = Object.entries(recordOf(whole.properties))
+    const own = all.filter(([name]) => !related.has(name))
+    if (own.length === all.length) return schema
+    const bare = withProperties(whole, own, listOf(whole.required))
+    return typeof schema.$ref === 'string' ? this.named(`${nameOfSchema(schema)}Row`, bare) : bare
   }
 
   /** `Omit<User, 'id'>` and its like. */
@@ -539,8 +559,10 @@ export class Schemas {
     const all = isCsharp && inherited.find((one) => one.type === 'array')
     if (all) return all
     const hasFields = isRecord(own.properties) && Object.keys(own.properties).length > 0
+    const hidden = typeRules[module.language].hides?.(code, spelling) ?? []
     const parents = inherited
       .filter((one) => isRecord(one.properties))
+      .map((one) => (hidden.length > 0 ? this.#without(one, hidden) : one))
       .map((one) => (module.language === 'python' ? inheritedBy(code, one, spelling) : one))
     const isPart =
       module.language === 'python' &&
@@ -611,7 +633,7 @@ export class Schemas {
     for (const one of written?.(owner, this.habits) ?? owner.fields) {
       const field = language === 'java' ? this.#withConstants(one, owner, at) : one
       const property = typeRules[language].property(field, owner)
-      if (!property) continue
+      if (!property || (property.isRelated && !isFetched(this.tracer, field.name))) continue
       // `name: str = fields.Email()` is checked by what it is set to.
       const checking =
         language === 'python' && field.value?.is === 'call' ? this.#valueOf(field, at) : undefined
@@ -643,12 +665,18 @@ export class Schemas {
       }
       const whole = limited(said, property.schema)
       const name = nameWritten(field, property, language, spelling)
-      properties[name] = property.isNullable ? orNull(whole) : whole
-      if (shape ? !shape.isOptional : property.required && (typed || language !== 'python'))
+      const mayBeNull = property.isNullable || (typed && isNullAtFirst(this.tracer, field, typed))
+      const full = mayBeNull ? orNull(whole) : whole
+      const omits = property.omits ?? this.habits.omits
+      properties[name] = omits ? withoutNull(full) : full
+      const isLeftOut =
+        omits === 'usual' || (omits && canonicalJson(properties[name]) !== canonicalJson(full))
+      if (shape ? !shape.isOptional : property.required && !isLeftOut && (typed || language !== 'python'))
         required.push(name)
-      // Elsewhere than in Python, a part that has to have something has to be there itself.
+      // Where a missing part isn't null, one that has to have something has to be there itself.
       const isAsked =
-        shape !== undefined || (language !== 'python' && askedIn(this.resolved(whole)).length > 0)
+        shape !== undefined ||
+        (!/^(?:python|csharp)$/.test(language) && askedIn(this.resolved(whole)).length > 0)
       if (property.isGiven && !isAsked) given.push(name)
       if (property.groups) groups[name] = property.groups
     }
@@ -724,7 +752,7 @@ export class Schemas {
       case 'instance':
         // A function of Rust that gives a `Value` has written something into it that wasn't found.
         if (depth > 0 && givesAnyJson(value.typed)) return {}
-        return this.ofType(value.typed, depth + 1)
+        return value.isBare ? this.#bare(value.typed, depth) : this.ofType(value.typed, depth + 1)
       case 'type':
         return (
           this.#describedIn(value) ??

@@ -142,6 +142,8 @@ test('an agent that comes over HTTP gets address and token, and no entry outlive
   expect(host.started).toMatchObject([{ specPath: '/apis/shop.yaml', port: 3333, mockPort: 4010 }])
   expect(host.entry).toMatchObject({ url: 'http://127.0.0.1:3333/mcp', token: 'a-long-token' })
 
+  // Whoever looks over one's shoulder can't use it.
+  screen.getByText('Bearer a-long-tok…')
   const copied = async (button: string) => {
     await press(button)
     return navigator.clipboard.readText()

@@ -451,6 +451,16 @@ test('each way to a tab leads to that tab, and each way to close one closes no o
     fireEvent(tab(name), new MouseEvent('auxclick', { bubbles: true, button: 2 }))
     fireEvent.click(await screen.findByText(item, { selector: '[role="menuitem"], [role="menuitem"] *' }))
   }
+  // Whoever opens it by mistake closes it again, and nothing else.
+  fireEvent.contextMenu(tab('Add'))
+  await screen.findByText('Close all', { selector: '[role="menuitem"], [role="menuitem"] *' })
+  await user.keyboard('{Escape}')
+  await waitFor(() => expect(document.querySelector('[role="menu"]')).toBeNull())
+  await menu('List', 'Close tab')
+  await screen.findByText('Save and close')
+  await user.keyboard('{Escape}')
+  await waitFor(() => expect(screen.queryByText('Save and close')).toBeNull())
+  expect(tabs()).toHaveLength(3)
   await menu('Add', 'Save and close')
   await waitFor(() => expect(tabs()).toHaveLength(2))
   expect(selected()).toContain('List')
@@ -492,4 +502,14 @@ test('the keys that take back mean the document, unless somebody is asked or sea
   undo(document.body, true)
   expect(current()).toBe(changed)
   elsewhere.remove()
+})
+
+test('the first operation of a document is made where none is open yet, and opens there', async () => {
+  act(() => changeText(documentId, () => 'openapi: 3.2.0\npaths: {}\n'))
+  await click('New HTTP operation')
+  fireEvent.change(await screen.findByLabelText('Path'), { target: { value: '/first' } })
+  await click('Save to specification')
+  await waitFor(() => expect(tabs()).toHaveLength(1))
+  expect((await address()).value).toBe('/first')
+  expect(current()).toContain('/first:')
 })

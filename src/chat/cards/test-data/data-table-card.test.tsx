@@ -9,6 +9,8 @@ import type { DataTable } from '../../model/data-table'
 import DataTableCard from './data-table-card'
 
 const query = vi.hoisted(() => vi.fn())
+const download = vi.hoisted(() => vi.fn())
+vi.mock('../../../platform/files/download', () => ({ downloadCsv: download }))
 vi.mock('../../../datamodel/connections/read-only-query', () => ({ runReadOnlyQuery: query }))
 
 test('a table is its user’s: cell by cell, from a file that can be read, or from the chosen database', async () => {
@@ -56,6 +58,9 @@ test('a table is its user’s: cell by cell, from a file that can be read, or fr
   vi.stubGlobal('navigator', { ...navigator, clipboard: { writeText: copied } })
   fireEvent.click(screen.getByText('Copy CSV'))
   await waitFor(() => expect(copied.mock.lastCall?.[0]).toMatch(/name,city\s+Ann,Ghent\s+Bob,Rome/))
+
+  fireEvent.click(screen.getByText('Download'))
+  expect(download).toHaveBeenCalledExactlyOnceWith('test-data_test_data', columns, table.rows)
 
   const chooser = document.querySelector<HTMLInputElement>('input[type=file]')!
   const upload = (text: string) =>

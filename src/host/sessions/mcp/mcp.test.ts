@@ -101,6 +101,7 @@ test('a call that is never answered ends in time, and its server hears of it; th
     if (method === 'quick') say({ method: 'roots/list' })
     const log = { method: 'notifications/message', params: { level: 'info', data: 'x'.repeat(800) } }
     if (method === 'chatty') for (let count = 0; count < 5; count++) say({ ...log, id: undefined })
+    if (method === 'endless') response.write(`: ${'x'.repeat(1_000_000)}\n\n`)
     say({ result: method === 'initialize' ? greeting : { fine: true } })
     response.end()
   })
@@ -121,8 +122,9 @@ test('a call that is never answered ends in time, and its server hears of it; th
   expect(await send({ method: 'quick' })).toMatchObject({ success: true })
 
   // The limit is that of one message.
-  await open({ endpoint, maxResponseSize: 2000 })
+  await open({ endpoint, maxResponseSize: 2000, timeoutMs: 1000 })
   expect(await send({ method: 'chatty' })).toMatchObject({ success: true, result: { fine: true } })
+  expect(await send({ method: 'endless' })).toMatchObject({ success: false })
 })
 
 test('what was closed while it was made ready starts no program', async () => {

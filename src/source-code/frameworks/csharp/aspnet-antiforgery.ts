@@ -1,6 +1,8 @@
-import type { Mark } from '../../code'
+import type { FunctionCode, Mark } from '../../code'
+import type { Contract } from '../../program/contract'
 import type { Native } from '../../program/natives'
 import { oneOf, outside, plainTextOf, texts, type Value } from '../../program/values'
+import { each } from '../../types/basics'
 import type { Reading } from '../routes'
 import { OfProgram } from './aspnet-programs'
 
@@ -10,6 +12,8 @@ interface Said {
   header: string
   /** `options.Filters.Add(new AutoValidateAntiforgeryTokenAttribute())` */
   isForAll?: true
+  /** `app.UseAntiforgery()` looks at the forms that endpoints without controllers take. */
+  isForForms?: true
 }
 const said = new OfProgram((): Said => ({ header: 'RequestVerificationToken' }))
 
@@ -26,6 +30,15 @@ export const noteForgeryFilter: Native = ({ tracer, args, types }) => {
 }
 
 export const antiforgery: Record<string, Native> = {
+  'any.UseAntiforgery': ({ tracer, self }) => {
+    said.now(tracer).isForForms = true
+    return self
+  },
+  // `await antiforgery.ValidateRequestAsync(context)`, in a handler
+  ...each('any.ValidateRequestAsync IAntiforgery.ValidateRequestAsync', (({ tracer, module }) => {
+    ask(tracer.contract, said.near(tracer, module))
+    return undefined
+  }) as Native),
   'any.AddAntiforgery': ({ tracer, args, module, self }) => {
     if (args[0]) tracer.call(args[0], [outside('AntiforgeryOptions')], module)
     return self
@@ -53,8 +66,21 @@ export function noteForgery(
     : isPage || around.some(({ isForAll }) => isForAll)
   const isSafe =
     /^(?:GET|HEAD|OPTIONS|TRACE)$/.test(contract.method) && own?.name !== 'ValidateAntiForgeryToken'
-  if (!isAsked || isSafe) return
-  const token = contract.header.get(around[0]?.header ?? 'RequestVerificationToken')
+  if (isAsked && !isSafe) ask(contract, around)
+}
+
+/** The same for an endpoint without a controller: what matters is that it takes a form. */
+export function noteFormToken({ contract, tracer, route }: Reading, { parameters }: FunctionCode): void {
+  const around = said.near(tracer, route.module)
+  const takesForm = parameters.some(
+    ({ marks, type }) =>
+      marks.some(({ name }) => name === 'FromForm') || /"IFormFile/.test(JSON.stringify(type ?? '')),
+  )
+  if (takesForm && around[0]?.isForForms) ask(contract, around)
+}
+
+function ask(contract: Contract, [own]: readonly Said[]): void {
+  const token = contract.header.get(own?.header ?? 'RequestVerificationToken')
   token.schema = texts
   token.required = true
 }

@@ -18,13 +18,15 @@ import { isEmpty } from '../../types/left-open'
 import { schemasOf } from '../../types/schemas'
 import { type Router, Routers, routerValue, routerWith } from '../routes'
 import { statusOf } from '../status'
+import { noteFormToken } from './aspnet-antiforgery'
+import { noteAskedVersion } from './aspnet-asked-versions'
 import { branch, style } from './aspnet-branches'
 import { readHandler } from './aspnet-handlers'
 import { addIdentity } from './aspnet-identity'
 import { describes, isUnreadMark } from './aspnet-marks'
 import { noteMiddleware } from './aspnet-middleware'
 import { noteSignIn } from './aspnet-sign-in'
-import { placeGroup } from './aspnet-versions'
+import { placeGroup, versions } from './aspnet-versions'
 
 // Endpoints without controllers: `app.MapGet("/cars", All)`.
 
@@ -37,6 +39,9 @@ interface Said {
   isOpen: boolean
   /** Something that can't be read stands before it: `.AddEndpointFilter<SsoFilter>()`. */
   mayAsk: boolean
+  hasVersions: boolean
+  /** `.DisableAntiforgery()` */
+  isTokenFree: boolean
   tags: string[]
   summary?: string | undefined
   description?: string | undefined
@@ -58,6 +63,8 @@ const nothingSaid = (): Said => ({
   isAuthorized: false,
   isOpen: false,
   mayAsk: false,
+  hasVersions: false,
+  isTokenFree: false,
   tags: [],
   replies: [],
 })
@@ -99,9 +106,12 @@ export const map =
               [said, ...around].some((one) => one?.mayAsk) ||
               (!says('AllowAnonymous') && above.some((one) => isUnreadMark(reading.tracer, module, one)))
             if (isUnread) contract.guards.push({ does: 'unknown' })
+            if ([said, ...around].some((one) => one?.hasVersions)) noteAskedVersion(reading)
             for (const reply of said.replies) contract.reply(reply)
             const before = contract.replies.length
             if (handler.is === 'function') readHandler(reading, handler)
+            if (handler.is === 'function' && ![said, ...around].some((one) => one?.isTokenFree))
+              noteFormToken(reading, handler.code)
             const rest = contract.replies.splice(before)
             const isPromised = said.replies.some(({ status }) => status.startsWith('2'))
             // What a package makes of a result is the answer that the endpoint promises.
@@ -159,6 +169,18 @@ const say =
   }
 
 const endpointWords: Record<string, Native> = {
+  ...Object.fromEntries(
+    ['HasApiVersion', 'HasDeprecatedApiVersion', 'MapToApiVersion', 'WithApiVersionSet'].map((name) => [
+      name,
+      say((said, call) => {
+        said.hasVersions = true
+        versions[`any.${name}`]?.(call)
+      }),
+    ]),
+  ),
+  DisableAntiforgery: say((said) => {
+    said.isTokenFree = true
+  }),
   RequireAuthorization: say((said) => {
     said.isAuthorized = true
   }),

@@ -21,6 +21,7 @@ import {
 import { binary, each } from '../../types/basics'
 import { csharpName } from '../../types/csharp'
 import { isReference } from '../../types/csharp-references'
+import { askedIn } from '../../types/given'
 import { schemasOf } from '../../types/schemas'
 import { type DocumentedAnswer, noteDocumented } from '../documented-answers'
 import { Marks } from '../marks'
@@ -369,10 +370,11 @@ function namesOf({ tracer }: Reading, typed: Typed | undefined): Record<string, 
 function noteFields(
   contract: Contract,
   { path }: Route,
-  { properties, required }: JsonObject,
+  schema: JsonObject,
   names: Record<string, Called>,
 ): void {
-  for (const [own, property] of Object.entries(recordOf(properties))) {
+  const asked = new Set(askedIn(schema))
+  for (const [own, property] of Object.entries(recordOf(schema.properties))) {
     const { name = own, isHeader = false } = names[own] ?? {}
     const inPath = nameInPath(path, name)
     const isInPath = new RegExp(`\\{\\**${inPath}\\b`).test(path)
@@ -380,7 +382,7 @@ function noteFields(
     const rest = isHeader ? contract.header : contract.query
     const input = isInPath ? contract.path.get(inPath) : rest.get(name)
     input.schema = { ...(type !== undefined && { type: Array.isArray(type) ? type[0] : type }), ...more }
-    if (Array.isArray(required) && required.includes(own)) input.required = true
+    if (asked.has(own)) input.required = true
   }
 }
 

@@ -2,7 +2,7 @@ import type { Knowledge, Native, Tracing } from '../../program/natives'
 import type { Module } from '../../program/values'
 import { isTestFile } from '../../test-files'
 import { each } from '../../types/basics'
-import { choicesAsText } from '../../types/csharp'
+import { choicesAsText, omits } from '../../types/csharp'
 import { schemasOf } from '../../types/schemas'
 
 /** `.AddJsonOptions(options => …)` says how the program writes all that it answers. */
@@ -17,19 +17,21 @@ export const noteJson: Native = ({ tracer, args, self }) => {
   const { habits } = schemasOf(tracer)
   if (choices !== undefined) habits.choices = choices
   if (spelling !== undefined) habits.spelling = spelling
+  habits.omits ??= omits(source)
   return self
 }
 
 /** Where a method of the program's own hands on those options, only their names show what they are for. */
 export function noteJsonElsewhere(tracer: Tracing): void {
   const { habits } = schemasOf(tracer)
-  if (habits.choices !== undefined) return
+  if (habits.choices !== undefined && habits.omits) return
   for (const path of tracer.program.paths) {
     if (!path.endsWith('.cs') || isTestFile(path)) continue
     const source = tracer.program.excerpt(path, 1, Number.POSITIVE_INFINITY)
-    const isOfAnswers = /\boptions\.JsonSerializerOptions\b/.test(source) && /Converters\.Add\(/.test(source)
-    const choices = isOfAnswers ? choicesAsText(source) : undefined
-    if (choices !== undefined) habits.choices = choices
+    if (!/\boptions\.JsonSerializerOptions\b/.test(source)) continue
+    const choices = /Converters\.Add\(/.test(source) ? choicesAsText(source) : undefined
+    habits.choices ??= choices
+    habits.omits ??= omits(/\bJsonSerializerOptions\.DefaultIgnore.*/.exec(source)?.[0] ?? '')
   }
 }
 

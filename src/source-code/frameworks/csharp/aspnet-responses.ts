@@ -1,6 +1,6 @@
 import type { Contract } from '../../program/contract'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
-import { shaped, unknown } from '../../program/values'
+import { oneOf, plainTextOf, shaped, unknown } from '../../program/values'
 import { binary, each, string } from '../../types/basics'
 import { statusOf } from '../status'
 
@@ -44,7 +44,21 @@ const write =
     return unknown
   }
 
+/** `context.SignOutAsync("oidc")` goes on to where people signed in; cookies alone are only taken away. */
+const signOut: Native = ({ tracer: { contract }, args }) => {
+  const isElsewhere = args.some((one) => {
+    const scheme = oneOf(one)
+    const name = plainTextOf(scheme) ?? (scheme.is === 'outside' ? scheme.path : '')
+    return /oidc|OpenId|saml|WsFederation/i.test(name)
+  })
+  if (!isElsewhere) return undefined
+  written.add(contract)
+  contract.reply({ status: '302' })
+  return unknown
+}
+
 export const responses: Record<string, Native> = {
+  ...each('any.SignOutAsync HttpContext.SignOutAsync', signOut),
   'HttpResponse.StatusCode=': setStatus,
   ...methodsOf<Native>(['HttpResponse'], {
     WriteAsJsonAsync: write(),

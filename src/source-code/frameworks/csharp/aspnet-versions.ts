@@ -1,5 +1,5 @@
 import type { FunctionCode, Mark } from '../../code'
-import { type Call, type Knowledge, methodsOf, type Native, type Tracing } from '../../program/natives'
+import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { type Module, oneOf, outside, textOf, type Value } from '../../program/values'
 import { each } from '../../types/basics'
 import type { Marks } from '../marks'
@@ -78,7 +78,7 @@ const addTo = (call: Call, versions: readonly (string | undefined)[]): Value | u
 
 const hasVersion: Native = (call) => addTo(call, [written(call.args[0])])
 
-export const versions: Knowledge['calls'] = {
+export const versions: Record<string, Native> = {
   // `: base(new ApiVersion(3, 0))`
   ...each('ApiVersionAttribute MapToApiVersionAttribute', ({ args }: Call) =>
     outside('ApiVersion', { args }),

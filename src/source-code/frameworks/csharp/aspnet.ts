@@ -9,6 +9,7 @@ import { joinPaths, type Reading, Routers, routerValue } from '../routes'
 import { filterGuard } from './anonymous'
 import { antiforgery, noteForgery } from './aspnet-antiforgery'
 import { readAppService } from './aspnet-app-services'
+import { askedVersions, noteAskedVersion } from './aspnet-asked-versions'
 import { branches, controllerRouter, style } from './aspnet-branches'
 import { conventions, conventionsOf } from './aspnet-conventions'
 import { closeAll, endpoints } from './aspnet-endpoints'
@@ -153,6 +154,7 @@ function read(tracer: Tracing, module: Module): void {
                     if (guard && !isOpen && !isAsked) reading.contract.guards.push(guard)
                   noteSignIn(reading, { isAsked, isOpen, marks: all })
                   noteForgery(reading, all)
+                  if (says('ApiVersion') && !says('ApiVersionNeutral')) noteAskedVersion(reading)
                   // `[AuthorizeAdmin]`, a filter that can't be seen through.
                   const isUnread = (one: Mark) =>
                     one.name.startsWith('Authorize') || isUnreadMark(tracer, module, one)
@@ -283,6 +285,7 @@ export const aspnet: Framework = {
     ...serviceBases,
     ...branches,
     ...versions,
+    ...askedVersions,
     ...odata,
     ...pages,
     ...settings.calls,

@@ -17,7 +17,8 @@ import {
   type Value,
 } from '../../program/values'
 import { binary, each } from '../../types/basics'
-import { schemasOf } from '../../types/schemas'
+import { askedIn } from '../../types/given'
+import { schemasOf, withoutNull } from '../../types/schemas'
 import type { Framework } from '../framework'
 import { Marks, methodOf, selfOf } from '../marks'
 import { braces } from '../path-styles'
@@ -201,6 +202,7 @@ function readRequest({ contract, tracer, route }: Reading, typed: Typed): void {
     [...route.path.matchAll(/\{\**(\w+)/g)].map(([, name]) => [name!.toLowerCase(), name!]),
   )
   const places = placesIn(tracer, typed)
+  const asked = new Set(askedIn(schema))
   const rest: string[] = []
   const hasNoBody = /^(?:GET|DELETE|HEAD)$/.test(contract.method)
   for (const [name, property] of Object.entries(properties)) {
@@ -210,7 +212,8 @@ function readRequest({ contract, tracer, route }: Reading, typed: Typed): void {
     if (variable && !place) contract.path.get(variable).schema = recordOf(property)
     else if (place === 'FromHeader') contract.header.get(called).schema = recordOf(property)
     // The whole body is this part.
-    else if (place === 'FromBody') contract.bodyAs('application/json').schema = recordOf(property)
+    else if (place === 'FromBody')
+      contract.bodyAs('application/json').schema = withoutNull(recordOf(property))
     else if (place === 'QueryParam' || place === 'FromQuery' || hasNoBody)
       contract.query.get(called).schema = recordOf(property)
     else rest.push(name)
@@ -224,7 +227,7 @@ function readRequest({ contract, tracer, route }: Reading, typed: Typed): void {
     for (const name of rest) {
       const member = input.get(name)
       member.schema = recordOf(properties[name])
-      if (Array.isArray(schema.required) && schema.required.includes(name)) member.required = true
+      if (asked.has(name)) member.required = true
     }
   }
 }

@@ -232,14 +232,19 @@ function isAside(way: Way, to: Of<'function'>, args: Given, self: Thing | undefi
   return !/error|Handler|"function"/i.test(JSON.stringify(returns ?? ''))
 }
 
+/** What is kept is not what this request has sent, though it may be of the same type. */
+const fromStore = /(?:^|\.)(?:Get|First|Find|Take|Last|One|Select|Load|(?:Struct)?Scan)\w*$/
+
 /** `db.First(&user, token)`: what was empty is read there, or missing where the token is. */
-function fill(way: Way, one: Of<'object'>, lacks: boolean): void {
+function fill(way: Way, one: Of<'object'>, lacks: boolean, path: string): void {
   const { fields } = one.type!.code
   one.reads = (name) =>
     fields.some((field) => field.name === name)
       ? lacks
         ? missing
-        : way.read('body', name, fields)
+        : fromStore.test(path)
+          ? unknown
+          : way.read('body', name, fields)
       : undefined
 }
 
@@ -264,7 +269,7 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
   const [first = unknown, second = unknown] = args
   if (readsSetting.test(path) && turnsOff.test(textIn(first) ?? '')) return plain(undefined)
   for (const one of path === 'context.WithValue' || toNext.test(path) ? [] : args)
-    if (one.is === 'object' && one.type && !way.isRequest(one)) fill(way, one, args.some(isMissing))
+    if (one.is === 'object' && one.type && !way.isRequest(one)) fill(way, one, args.some(isMissing), path)
   // `users.Delete(ctx, session, id)`, where middleware has let strangers in: it may refuse them by what it was given.
   const isOfContext = (one: Thing) => one.is === 'object' && [...kept.values.values()].includes(one)
   if (way.isLast && args.some(isOfContext)) way.isUnsure = true

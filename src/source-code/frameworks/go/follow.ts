@@ -18,6 +18,8 @@ type Args = () => Value[]
 /** Follows what a route does: first its middleware, which only adds what it refuses with, then its handler. */
 export function followHandlers(reading: Reading, args: Args, answer?: (value: Value) => void): void {
   const { contract, route, path } = reading
+  // What `*` or `?` stand for may be left out.
+  if (!/[*?]/.test(path)) contract.variables = [...path.matchAll(/[{:](\w+)/g)].map(([, name]) => name!)
   for (const one of args()) if (one.is === 'outside') contract.handed.add(one.path)
   // `proxy.ServeHTTP(c.Writer, c.Request)`
   contract.handed.add('http.ResponseWriter')

@@ -13,6 +13,8 @@ interface Resolver {
   names: ReadonlySet<string>
   /** What it gives is the signed-in user; `surely`, if anonymous requests are refused. */
   caller: 'surely' | 'maybe' | undefined
+  /** It knows them by their session alone. */
+  isOfSession: boolean
   method: Located<'function'>
 }
 
@@ -30,9 +32,15 @@ const speaksOfUsers = /token(?!s\b)|session|login|auth(?!or(?!i[sz]))|user/i
 const readsCredentials =
   /\bget(?:Header|Attribute|Session|RemoteUser|Cookie)\w*\(|Principal\b|SecurityContext|\bStpUtil\b|\bjwt|token(?!s\b)|\b(?:\w*(?:[cC]ontext|[hH]older|[uU]tils?|[sS]ession)\.get|get\w*(?:User|Login|Account|Member))\w*\(\s*\)/
 
+/** `throw new MissingServletRequestPartException("user")` */
+const missesUser = /\bthrow\s+new\s+MissingServletRequest\w*Exception\b/
+
+/** `web.getAttribute("user", SCOPE_SESSION)`, `request.getSession().getAttribute("user")` */
+const readsSession = /\bSCOPE_SESSION\b|\bgetSession\([^)]*\)\s*\.getAttribute\(/
+
 function callerIn(source: string): Resolver['caller'] {
   if (!speaksOfUsers.test(source) || !readsCredentials.test(source)) return undefined
-  return refuses.test(source) ? 'surely' : 'maybe'
+  return refuses.test(source) || missesUser.test(source) ? 'surely' : 'maybe'
 }
 
 const resolversOf = onceAround((tracer, file): readonly Resolver[] => {
@@ -44,7 +52,10 @@ const resolversOf = onceAround((tracer, file): readonly Resolver[] => {
     const method = code.methods.find(({ name }) => name === 'resolveArgument')
     const source = program.excerpt(module.path, code.line, code.lastLine)
     const names = new Set(namesIn(source))
-    return method ? [{ names, caller: callerIn(source), method: methodOf(method, code, module) }] : []
+    const isOfSession = readsSession.test(source) && !/\bgetHeader\(/.test(source)
+    return method
+      ? [{ names, caller: callerIn(source), isOfSession, method: methodOf(method, code, module) }]
+      : []
   }
   return [...modules].flatMap((module) =>
     isTestFile(module.path) || !goTogether(program, module.path, file)

@@ -1,7 +1,7 @@
 import { isRecord, type JsonObject, recordOf } from '../../../base/record'
 import type { Field, FunctionCode, Mark, Parameter, Type, TypeCode } from '../../code'
 import { jsonText } from '../../libraries/java-json'
-import type { Reply } from '../../program/contract'
+import type { Reply, SignIn } from '../../program/contract'
 import { heldBy, wrappedBy } from '../../program/holding'
 import type { Meaning } from '../../program/meanings'
 import type { Tracing } from '../../program/natives'
@@ -25,6 +25,7 @@ import {
   type Value,
 } from '../../program/values'
 import { handlers } from '../../sign-in/anonymous/ways'
+import { signInWithCookie } from '../../sign-in/sign-ins'
 import { binary, markOf, textArgument } from '../../types/basics'
 import { askedIn } from '../../types/given'
 import { javaLimits } from '../../types/java'
@@ -41,12 +42,12 @@ import { documentedBy } from './documented'
 import { annotated } from './filter-outcomes'
 import { areWatched, letsIn } from './filters'
 import { handlerAlone, isToldErrors } from './handler-guard'
-import { noteJackson } from './jackson'
+import { noteJackson, noteNumbers, sentInstead } from './jackson'
 import { asksForSignIn, saysNo } from './marks'
 import { asksItself } from './own-checks'
 import { promisedIn } from './promised-answers'
 import { servletResponse } from './servlet-answers'
-import { signInOf } from './sign-in'
+import { sessionCookie, signInOf } from './sign-in'
 import { groupsChecked, mayCheckLater, noteConstraints } from './validation'
 
 // Controllers of Java: a class for each part of an API, with marks that say what its methods answer.
@@ -309,11 +310,14 @@ const saysMore = ({ meanings }: Tracing, typed: Typed): boolean =>
     meanings.of(typed).is !== 'defined'
   )
 
-/** Notes that this operation requires a sign-in, in the program's own way. */
-export function askForSignIn({ tracer, contract, route }: Omit<Reading, 'guards' | 'below'>): void {
+/** Notes that this operation requires a sign-in, in the program's own way if it has none itself. */
+export function askForSignIn(
+  { tracer, contract, route }: Omit<Reading, 'guards' | 'below'>,
+  own?: SignIn,
+): void {
   contract.isOnlyNoted = false
   if (contract.security.size > 0) return
-  const how = signInOf(tracer, route.module.path)
+  const how = own ?? signInOf(tracer, route.module.path)
   if (how) contract.signedInBy(how)
   else contract.gaps.add('auth-unknown')
 }
@@ -364,7 +368,11 @@ function argumentFor(
   const typed: Typed | undefined = parameter.type && { type: parameter.type, module, bound: method.bound }
   const resolver = resolverFor(tracer, module.path, parameter)
   if (resolver) {
-    if (resolver.caller === 'surely') askForSignIn(reading)
+    if (resolver.caller === 'surely')
+      askForSignIn(
+        reading,
+        resolver.isOfSession ? signInWithCookie(sessionCookie(tracer, module.path)) : undefined,
+      )
     else if (resolver.caller) contract.gaps.add('auth-unknown')
     else resolved(tracer, resolver)
     return typed ? tracer.instance(typed) : unknown
@@ -415,7 +423,10 @@ function argumentFor(
         return { is: 'input', input }
       }
       if (/^(?:Map|JsonNode|JSONObject)$/.test(typeName(parameter.type))) return { is: 'input', input }
-      if (typed) input.typed = typed
+      if (typed) {
+        input.typed = sentInstead(tracer, typed) ?? typed
+        noteNumbers(tracer, contract, typed)
+      }
       contract.groups = groupsChecked(tracer, marks, parameter)
       return instance
     }

@@ -1,10 +1,11 @@
 import type { JsonObject } from '../../../base/record'
 import type { Type, TypeCode } from '../../code'
+import type { Contract } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
 import type { Program } from '../../program/program'
-import type { Module } from '../../program/values'
+import type { Module, Typed } from '../../program/values'
 import { isTestFile } from '../../test-files'
-import { each, int64, integer, number } from '../../types/basics'
+import { each, int64, integer, markOf, number } from '../../types/basics'
 import { spellingOfBean, writtenIn } from '../../types/java-beans'
 import { isEmpty } from '../../types/left-open'
 import { schemasOf } from '../../types/schemas'
@@ -91,13 +92,83 @@ const spelledEverywhere = onceAround((tracer, file): string | undefined => {
 const makesMapper =
   /\b(?:Jackson2ObjectMapperBuilder(?:Customizer)?|ObjectMapperCustomizer|ContextResolver)\b|@Bean\b[^{;]*\bObjectMapper\b/
 
+/** `module.addSerializer(Enum.class, new LowerCaseWriter())` holds for all choices. */
+const choicesSpelled = onceAround(({ program }, file): string | undefined => {
+  for (const path of program.paths) {
+    if (!mayConfigure.test(path) || isTestFile(path) || !goTogether(program, path, file)) continue
+    const source = program.excerpt(path, 1, Number.POSITIVE_INFINITY)
+    const [, writer] = /\baddSerializer\(\s*Enum\.class\s*,\s*new\s+(\w+)/.exec(source) ?? []
+    const [own] = writer ? program.defining('java', writer).flatMap((one) => one.types.get(writer) ?? []) : []
+    const body = JSON.stringify(own?.code.methods.find(({ name }) => name === 'serialize')?.body ?? [])
+    if (/"toLowerCase"/.test(body)) return 'lowercase'
+  }
+  return undefined
+})
+
 export function noteJackson(tracer: Tracing, file: string): void {
   const { habits } = schemasOf(tracer)
   habits.instead = writtenInstead(tracer, file)
   const spelling = spelledEverywhere(tracer, file)
   if (spelling) habits.spelling = spelling
   else delete habits.spelling
+  const choices = choicesSpelled(tracer, file)
+  if (choices) habits.choices = choices
+  else delete habits.choices
 }
+
+/** A mapper of the program's own doesn't know the names of parameters, unless it is told to look for them. */
+const hasOwnMapper = onceAround(({ program }, file): boolean =>
+  program.paths.some((path) => {
+    if (!mayConfigure.test(path) || isTestFile(path) || !goTogether(program, path, file)) return false
+    const source = program.excerpt(path, 1, Number.POSITIVE_INFINITY)
+    return (
+      makesMapper.test(source) &&
+      /\bnew\s+ObjectMapper\(/.test(source) &&
+      !/\bParameterNamesModule\b|\bfindAndRegisterModules\b/.test(source)
+    )
+  }),
+)
+
+/** `@JsonCreator Names(List<String> all)`: what comes in place of such an object. */
+export function sentInstead(tracer: Tracing, typed: Typed): Typed | undefined {
+  const meaning = tracer.meanings.of(typed)
+  if (meaning.is !== 'defined') return undefined
+  const { code, module, bound } = meaning
+  const maker = code.methods.find((one) => markOf(one, 'JsonCreator'))
+  const [only, another] = maker?.parameters ?? []
+  if (!only?.type || another || markOf(only, 'JsonProperty')) return undefined
+  const isDelegate = /"DELEGATING"/.test(JSON.stringify(markOf(maker!, 'JsonCreator')))
+  const isField = code.fields.some(({ name }) => name === only.name)
+  return isDelegate || !isField || hasOwnMapper(tracer, typed.module.path)
+    ? { type: only.type, module, bound }
+    : undefined
+}
+
+/** From its third version on, Jackson makes no record without its numbers and flags. */
+export function noteNumbers(tracer: Tracing, { needed }: Contract, typed: Typed): void {
+  const meaning = tracer.meanings.of(typed)
+  if (meaning.is !== 'defined' || !isThird(tracer, typed.module.path)) return
+  const { code, module } = meaning
+  const source = tracer.program.excerpt(module.path, code.line, code.lastLine)
+  if (!new RegExp(`\\brecord\\s+${code.name}\\b`).test(source)) return
+  const names = code.fields.flatMap(({ name, type, fixed }) =>
+    !fixed && type?.is === 'named' && /^(?:int|long|short|byte|double|float|boolean|char)$/.test(type.name)
+      ? [name]
+      : [],
+  )
+  if (names.length > 0) needed.set(code.fields, new Set([...(needed.get(code.fields) ?? []), ...names]))
+}
+/** Spring Boot has it from its fourth version on. */
+const isThird = onceAround(({ program }, file) =>
+  [...program.settings].some(
+    ([path, text]) =>
+      /(?:pom\.xml|\.gradle(?:\.kts)?|gradle\.properties|\.toml)$/.test(path) &&
+      goTogether(program, path, file) &&
+      /\btools\.jackson\b|spring-?boot[\w.-]*["']?\s*(?:<\/artifactId>\s*<version>|\)?\s*version|[=:])\s*["']?4\.\d/i.test(
+        text,
+      ),
+  ),
+)
 
 /**
  * Bodies may stand below the name of their type: `{ "car": { … } }`, with `UNWRAP_ROOT_VALUE` those of all types, with

@@ -34,7 +34,7 @@ import { servletRequests } from './servlet-requests'
 import { javaServlets } from './servlets'
 import { settingNamed } from './settings'
 import { mediaTypes } from './spring'
-import { noteSecurity, readShiroFiles } from './spring-security'
+import { noteSecurity, readSecurityFiles, readShiroFiles } from './spring-security'
 
 const style = braces()
 const verbs = new Set(['GET', 'POST', 'PUT', 'PATCH', 'DELETE', 'HEAD', 'OPTIONS'])
@@ -59,6 +59,7 @@ function readAll(tracer: Tracing, named: readonly Module[]): void {
   const modules = [...new Set([...named, ...others])]
   readWebFilters(tracer)
   readShiroFiles(tracer)
+  readSecurityFiles(tracer)
   const prefixOf = rootPaths(tracer, modules)
   const asking = clientsIn(tracer, modules)
   for (const module of modules) {

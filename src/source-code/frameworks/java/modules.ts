@@ -130,8 +130,15 @@ export function goTogether(program: Program, one: string, other: string): boolea
     [...modules].some(([folder, { needs }]) => (folder === part && needs.size > 0) || needs.has(part))
   const areLinked =
     [...modules.values()].some(({ needs }) => needs.size > 0) && isTold(own) && isTold(another)
+  // What stands beside the modules of a project is for all of them.
+  const isAround = (part: string, of: string) =>
+    of.startsWith(within(part, '')) &&
+    /<modules>/.test(program.settings.get(within(part, 'pom.xml')) ?? '') &&
+    !program.paths.some((path) => path.startsWith(within(part, 'src/main/')))
   const areBuiltIn = areLinked
-    ? [...modules.keys()].some((folder) => {
+    ? isAround(own, another) ||
+      isAround(another, own) ||
+      [...modules.keys()].some((folder) => {
         const all = builtOf(modules, folder)
         return all.has(own) && all.has(another)
       })

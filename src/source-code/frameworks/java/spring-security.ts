@@ -21,47 +21,20 @@ import { isTestFile } from '../../test-files'
 import { each } from '../../types/basics'
 import { type Marked, Marks, methodOf } from '../marks'
 import type { Reading } from '../routes'
-import { constraintsOf } from './constraints'
 import { credentialsIn, sourceWithNames } from './credentials'
-import { annotated, filteredAt, metAt, notePlaced } from './filter-outcomes'
+import { annotated, filteredAt, metAt } from './filter-outcomes'
 import { areFilteredElsewhere } from './filters'
 import { gatewayBefore, placeBehind } from './gateways'
 import { areUnplaced, guardIn, interceptedAt, sourceOf, tellsSaToken } from './guards'
 import { mayAskItself, noteOwnSignIn } from './handler-guard'
 import { goTogether, moduleAround, onceAround, startsItself } from './modules'
 import { fits } from './path-patterns'
+import { type Chain, chainsOf, isAll, type Rule } from './security-chains'
+import { chainsInFiles } from './security-files'
 import { settingNamed, withSettings } from './settings'
 import { noteWay, sessionCookie, signInOf } from './sign-in'
 
 // Who may ask for what stands in one place in Spring: a chain of rules, of which the first that fits holds.
-
-interface Rule {
-  method?: string
-  paths: readonly string[]
-}
-
-interface Chain {
-  /** The file that says it: programs beside it have rules of their own. */
-  file?: string
-  /** What it is for, if not for all. */
-  scope?: readonly Rule[]
-  /** The filter chain is switched off there. */
-  isIgnored?: true
-  rules: (Rule & { asks: boolean; maybe?: boolean; by?: string })[]
-  ways: SignIn[]
-  /** It keeps no sessions: whoever has signed in shows it again each time. */
-  isStateless?: true
-  /** How it knows people where nothing in the program says that. */
-  usual?: SignIn
-  /** All its rules are known: whatever none of them names is open. */
-  isWhole?: boolean
-  /** The header that requests need which change something, and those that don't. */
-  forgery?: { header?: string; spared: Rule[] }
-}
-
-const chainsOf = once(({ program }: Tracing): Chain[] =>
-  constraintsOf(program).map(({ file, constraints }) => ({ file, rules: [...constraints], ways: [] })),
-)
 
 /** `@ConditionalOnProperty("shop.oauth.enabled")`, where the program's own settings say `false`, or nothing */
 function isSwitchedOff(tracer: Tracing, marked: Marked, module: Module): boolean {
@@ -100,12 +73,22 @@ export function readSecurity(tracer: Tracing, type: TypeCode, module: Module): v
     if (chain.rules.length === 0 || (speaksForAll(chain) && !chain.scope))
       for (const way of chain.ways) noteWay(tracer, module.path, way)
     if (chain.rules.length === 0) continue
+    noteForgery(tracer, chain, type, module)
     chainsOf(tracer).push(chain)
     // If the chain names no way to sign in, its file may do so: `new BearerTokenExtractor()`.
     const said =
       chain.ways.length === 0 && signInIn(tracer.program.excerpt(module.path, 1, Number.POSITIVE_INFINITY))
     if (said) chain.ways.push(said)
   }
+}
+
+/** Unless a program says otherwise, whoever changes something has to send the token that its session has. */
+function noteForgery(tracer: Tracing, chain: Chain, type: TypeCode, module: Module): void {
+  const source = sourceOf(tracer, module, type)
+  const isOwn =
+    /\bcsrf\b[\s\S]*\bdisable\b|csrfTokenRepository|CsrfProtectionMatcher|\.(?:apply|with)\(/i.test(source) ||
+    buildsOn(type, 'ResourceServerConfigurerAdapter')
+  if (!isOwn) chain.forgery = { spared: [], ...chain.forgery, header: 'X-CSRF-TOKEN' }
 }
 
 const buildsOn = ({ bases }: TypeCode, name: string): boolean =>
@@ -140,69 +123,10 @@ function signInAbove(tracer: Tracing, type: TypeCode, module: Module): SignIn | 
 }
 const readsTokens = /^(?:KeycloakWebSecurity|ResourceServer)Configurer(?:Adapter)?$/
 
-const attribute = (tag: string, name: string) => new RegExp(`\\s${name}="([^"]*)"`).exec(tag)?.[1]
-
-const saysWho = /\bintercept-url\b|\ssecurity="none"/
-
-const beanIn = (text: string, id: string): string =>
-  new RegExp(`<bean\\b[^>]*\\bid="${id}"[\\s\\S]*?(?:/>|</bean>)`).exec(text)?.[0] ?? ''
-
-/** `<bean id="ofNews" class="…AntPathRequestMatcher"><constructor-arg value="/news/**"/></bean>`; others are out of sight. */
-const matchedBy = (text: string, id: string): Rule[] =>
-  Array.from(beanIn(text, id).matchAll(/\bvalue="(\/[^"]*)"/g), ([, path]) => ({ paths: [path!] }))
-
-/** `<custom-filter ref="tokenFilter" …/>` stands in one chain alone. */
-function placeOwnFilters(tracer: Tracing, text: string): void {
-  for (const [, id] of text.matchAll(/<(?:\w+:)?custom-filter\b[^>]*\bref="([\w.-]+)"/g)) {
-    const [, name] = /\bclass="[\w.]*\b(\w+)"/.exec(beanIn(text, id!)) ?? []
-    for (const module of name ? tracer.program.defining('java', name) : []) {
-      const type = module.types.get(name!)
-      if (type) notePlaced(tracer, type.code)
-    }
-  }
-}
-
-/** `<http pattern="/api/**"><intercept-url pattern="/api/news" access="permitAll" />…</http>` */
-export function readSecurityFiles(tracer: Tracing): void {
-  for (const [path, text] of tracer.program.settings) {
-    if (!path.endsWith('.xml') || !saysWho.test(text) || isTestFile(path)) continue
-    placeOwnFilters(tracer, text)
-    for (const part of text
-      .replace(/<!--[\s\S]*?-->/g, '')
-      .split(/<(?:\w+:)?http(?=[\s>])/)
-      .slice(1)) {
-      const [tag = '', ...rest] = part.split('>')
-      const [inner = ''] = rest.join('>').split(/<\/(?:\w+:)?http>/, 1)
-      const place = attribute(tag, 'pattern')
-      const matcher = attribute(tag, 'request-matcher-ref')
-      const scope = place !== undefined ? [{ paths: [place] }] : matcher && matchedBy(text, matcher)
-      if (scope && !isAll.test(place ?? '') && attribute(tag, 'security') === 'none') {
-        chainsOf(tracer).push({ file: path, scope, rules: [], ways: [], isIgnored: true })
-        continue
-      }
-      const rules = [...inner.matchAll(/<(?:\w+:)?intercept-url(\s[^>]*)>/g)].flatMap(([, one]) => {
-        const [pattern, method] = [attribute(one!, 'pattern'), attribute(one!, 'method')]
-        const asks = !/permitAll|anonymous/i.test(attribute(one!, 'access') ?? 'permitAll')
-        return pattern === undefined ? [] : [{ paths: [pattern], asks, ...(method && { method }) }]
-      })
-      const ways = [
-        ...(/<(?:\w+:)?http-basic\b/.test(inner) ? [signInBy('basicAuth')] : []),
-        ...(/<(?:\w+:)?form-login\b/.test(inner) ? [signInWithCookie(sessionCookie(tracer, path))] : []),
-        // `access="#oauth2.hasScope('cars.read')"`
-        ...(inner.includes('#oauth2.') ? [signInBy('bearerAuth')] : []),
-      ]
-      const isStateless = attribute(tag, 'create-session') === 'stateless'
-      if (rules.length > 0)
-        chainsOf(tracer).push({
-          file: path,
-          ...(scope && { scope }),
-          rules,
-          ways,
-          ...(isStateless && { isStateless }),
-        })
-    }
-  }
-}
+/** What XML says of it. */
+export const readSecurityFiles = once((tracer: Tracing): void => {
+  chainsOf(tracer).push(...chainsInFiles(tracer))
+})
 
 /** The one that is being put together. */
 const chainNow = new Noted<Chain>()
@@ -215,6 +139,9 @@ export function noteSecurity(reading: Reading): void {
   noteOwnSignIn(reading)
 }
 
+/** Samples beside a program show how to build on it. */
+const isSample = /(?:^|\/)(?:samples?|examples?|demos?)\//
+
 /** What filters and the rules of a program ask of it. */
 function noteRules(reading: Reading): void {
   const { tracer, contract, route } = reading
@@ -223,7 +150,10 @@ function noteRules(reading: Reading): void {
   const path = placeBehind(tracer, file) + reading.path
   // The rules of a gateway hold for all programs behind it.
   const chains = all.filter(
-    (one) => !one.file || /gateway/i.test(one.file) || goTogether(tracer.program, one.file, file),
+    (one) =>
+      !one.file ||
+      /gateway/i.test(one.file) ||
+      (goTogether(tracer.program, one.file, file) && (!isSample.test(one.file) || isSample.test(file))),
   )
   // Where a program stands is no part of its rules, but what it puts before its controllers is.
   const own = [...endingsOf(path, route.path)]
@@ -345,6 +275,8 @@ function noteRules(reading: Reading): void {
   if (ways.length > 0) {
     // What its method asks for is shown as the chain before it says.
     if (usual) contract.security.delete(usual.name)
+    // A guard before it notes its user in the session.
+    if (read && told.length === 0) contract.security.delete('cookieAuth')
     for (const one of withoutDoubles(ways)) contract.signedInBy(one)
     contract.gaps.delete('auth-unknown')
   } else if (contract.security.size === 0) contract.gaps.add('auth-unknown')
@@ -523,7 +455,6 @@ const ignore: Native = (call) => {
     })
   return call.self
 }
-const isAll = /^(?=.*\*)[/*]+$/
 
 const rule =
   (asks: boolean): Native =>

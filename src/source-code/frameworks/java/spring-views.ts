@@ -1,10 +1,12 @@
 import type { TypeCode } from '../../code'
 import { type Knowledge, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { type Module, pathIn } from '../../program/values'
+import { isTestFile } from '../../test-files'
 import { methodOf } from '../marks'
 import { type Reading, Routers, routerValue } from '../routes'
 import { statusOf } from '../status'
 import { areWatched } from './filters'
+import { goTogether, onceAround } from './modules'
 import { style } from './spring-routes'
 import { noteSecurity } from './spring-security'
 
@@ -54,3 +56,16 @@ export const springViews: Knowledge['calls'] = methodsOf([registry], {
   addRedirectViewController: add('302'),
   addStatusController: add('204'),
 })
+
+/** `resolver.setDefaultViews(List.of(new MappingJackson2JsonView()))`: what has no page is shown as JSON. */
+export const isShownAsJson = onceAround(({ program }, file): boolean =>
+  program.paths.some(
+    (path) =>
+      /(?:Config\w*|Mvc|Web|View\w*|Thymeleaf\w*|Application)\.java$/.test(path) &&
+      !isTestFile(path) &&
+      goTogether(program, path, file) &&
+      /\bsetDefaultViews\([\s\S]*\bMappingJackson(?:2)?JsonView\b|\bMappingJackson(?:2)?JsonView\b[\s\S]*\bsetDefaultViews\(/.test(
+        program.excerpt(path, 1, Number.POSITIVE_INFINITY),
+      ),
+  ),
+)

@@ -48,7 +48,7 @@ import { serveRepositories } from './spring-data'
 import { prefixFor, readPrefixes, springPrefixes } from './spring-prefixes'
 import { serveBeans, springRoutes, style } from './spring-routes'
 import { noteSecurity, readSecurity, readSecurityFiles, springSecurity } from './spring-security'
-import { serveViews, springViews } from './spring-views'
+import { isShownAsJson, serveViews, springViews } from './spring-views'
 import { statusNumbers } from './status-numbers'
 
 const mappings: Record<string, string | undefined> = {
@@ -178,7 +178,8 @@ function readController(
       own.find(code, 'ResponseBody', 'ResponseStatus') !== undefined ||
       own.find(type, 'ResponseBody') !== undefined ||
       /ResponseEntity/.test(JSON.stringify(code.returns ?? '')) ||
-      writesItself(code)
+      writesItself(code) ||
+      (isShownAsJson(tracer, scope.module.path) && isOwnType(tracer, code, scope.module))
     )
   }
   for (const one of methods) {
@@ -218,6 +219,15 @@ const isSpared = (tracer: Tracing, { code, scope }: Located<'function'>): boolea
   code.marks.some(
     (mark) => opensToAll(mark) && tracer.names.find(scope.module, mark.name, 'type')?.is === 'type',
   )
+
+/** `Car show()`: only a text, or what the framework knows, names a page. */
+function isOwnType(tracer: Tracing, { returns }: FunctionCode, module: Module): boolean {
+  const meaning = returns && tracer.meanings.of({ type: returns, module })
+  return (
+    meaning?.is === 'defined' &&
+    !meaning.code.bases.some((one) => one.is === 'named' && one.name.endsWith('View'))
+  )
+}
 
 /** `void download(HttpServletResponse response)` */
 const writesItself = ({ returns, parameters }: FunctionCode): boolean =>

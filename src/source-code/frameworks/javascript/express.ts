@@ -52,7 +52,8 @@ const routerOf = routerWith(style)
 const given = () => [outside('express.Request'), outside('express.Response'), outside('express.NextFunction')]
 
 const readTyped = (types: readonly Typed[]) => (reading: Reading) => {
-  for (const handler of reading.route.handlers) noteTypes(reading, handler, types)
+  // What stands before several handlers may take what any of them does.
+  for (const handler of reading.route.handlers.toReversed()) noteTypes(reading, handler, types)
   followScript(reading, given, expressRequest)
   noteAnswerType(reading)
 }

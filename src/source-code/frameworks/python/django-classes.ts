@@ -11,7 +11,6 @@ import {
   textOf,
   type Value,
 } from '../../program/values'
-import { allMethods } from '../marks'
 
 // The classes of a program, and what each says of itself.
 
@@ -36,9 +35,6 @@ export const thingOf = ({ code, module }: Pick<View, 'code' | 'module'>): Locate
 
 export const basesOf = (tracer: Tracing, type: { code: TypeCode; module: Module }): string[] =>
   foreignBases(tracer, type).map((name) => name.split('.').at(-1)!)
-
-export const methodNamed = (tracer: Tracing, view: View, name: string): Located<'function'> | undefined =>
-  allMethods(tracer, view).find((one) => one.code.name === name)
 
 /** What a view says of itself, or one that it builds on. */
 export function attribute(tracer: Tracing, view: View, name: string): Value | undefined {

@@ -1,5 +1,5 @@
 import { type JsonObject, listOf, recordOf } from '../../../base/record'
-import type { Argument } from '../../code'
+import type { Argument, TypeCode } from '../../code'
 import { choicesIn, field, mayBeNull, modelSerializer, ownField } from '../../libraries/python'
 import { documentedField } from '../../libraries/python-spectacular'
 import {
@@ -136,12 +136,23 @@ function modelOf({ program, names }: Tracing, app: string | undefined, name: str
   return module && names.exported(module, name, 'type')
 }
 
+/** `number = models.IntegerField(primary_key=True)` */
+function keyIn(code: TypeCode): TypeCode['fields'][number] | undefined {
+  if (!keys.has(code))
+    keys.set(
+      code,
+      code.fields.find(({ value }) => JSON.stringify(value ?? '').includes('"primary_key"')),
+    )
+  return keys.get(code)
+}
+const keys = new WeakMap<TypeCode, TypeCode['fields'][number] | undefined>()
+
 export function ownKey(
   tracer: Tracing,
   { code, module }: Pick<Located<'type'>, 'code' | 'module'>,
   depth = 0,
 ): JsonObject | undefined {
-  const key = code.fields.find(({ value }) => JSON.stringify(value ?? '').includes('"primary_key"'))
+  const key = keyIn(code)
   const shape = key?.value && Shape.in(tracer.evaluate(key.value, module.scope))
   if (shape)
     return Object.fromEntries(Object.entries(shape.schema).filter(([name]) => /^(?:type|format)$/.test(name)))

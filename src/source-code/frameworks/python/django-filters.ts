@@ -14,9 +14,10 @@ import {
 } from '../../program/values'
 import { boolean, each, format, integer, number, string } from '../../types/basics'
 import { schemasOf } from '../../types/schemas'
+import { methodNamed } from '../marks'
 import type { Reading } from '../routes'
 import { classNamed } from './django-authentication'
-import { attribute, foreignBases, methodNamed, nameOf, namesIn, type View } from './django-classes'
+import { attribute, foreignBases, nameOf, namesIn, type View } from './django-classes'
 import { settingsOf } from './django-settings'
 
 // `class OrderFilter(FilterSet)` says what a list may be searched by.

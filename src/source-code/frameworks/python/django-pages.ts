@@ -13,7 +13,8 @@ import {
 } from '../../program/values'
 import { each, integer } from '../../types/basics'
 import { schemasOf } from '../../types/schemas'
-import { attribute, basesOf, methodNamed, namesIn, typeOf, type View } from './django-classes'
+import { methodNamed } from '../marks'
+import { attribute, basesOf, namesIn, typeOf, type View } from './django-classes'
 import { settingsOf } from './django-settings'
 import { type MadeResponse, responseIn } from './responses'
 

@@ -29,7 +29,8 @@ import {
 import { boolean, each, integer, number, string } from '../../types/basics'
 import { isEmpty } from '../../types/left-open'
 import { schemasOf } from '../../types/schemas'
-import { attribute, methodNamed, thingOf, typeOf } from './django-classes'
+import { methodNamed } from '../marks'
+import { attribute, thingOf, typeOf } from './django-classes'
 import { isFiltering } from './django-filters'
 
 // What the models of Django are asked for: `Order.objects.filter(owner=owner).values('id', 'price')`.

@@ -1,9 +1,10 @@
 import type { Tracing } from '../../program/natives'
 import { itemsOf, type Module, membersOf, plainTextOf, type Value } from '../../program/values'
 import { string } from '../../types/basics'
+import { methodNamed } from '../marks'
 import type { Reading } from '../routes'
 import { classNamed } from './django-authentication'
-import { attribute, foreignBases, methodNamed, nameOf } from './django-classes'
+import { attribute, foreignBases, nameOf } from './django-classes'
 import { settingsOf } from './django-settings'
 import { isOfFramework } from './django-sign-in'
 

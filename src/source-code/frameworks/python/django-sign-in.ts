@@ -18,6 +18,7 @@ import {
 import { demandsUser } from '../../sign-in/names'
 import { classRefuses, marksRefuse, mayRefuse } from '../../sign-in/refusing'
 import { signInWithCookie } from '../../sign-in/sign-ins'
+import { methodNamed } from '../marks'
 import type { Reading } from '../routes'
 import { answererOf, guardOf, outcomeOf } from './anonymous'
 import { classNamed, signInOfClass, withoutCredentials } from './django-authentication'
@@ -26,7 +27,6 @@ import {
   basesOf,
   foreignBases,
   marksAbove,
-  methodNamed,
   nameOf,
   namesIn,
   thingOf,

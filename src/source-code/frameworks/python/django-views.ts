@@ -17,11 +17,11 @@ import {
 } from '../../program/values'
 import { demandsUser } from '../../sign-in/names'
 import { sourceOf } from '../handler-code'
-import { allMethods, methodOf } from '../marks'
+import { allMethods, methodNamed, methodOf } from '../marks'
 import type { Reading, Router } from '../routes'
 import { failsAt } from './arguments'
 import { followView, noteKeys, readAction, readOwn } from './django-actions'
-import { attribute, basesOf, foreignBases, methodNamed, typeOf } from './django-classes'
+import { attribute, basesOf, foreignBases, typeOf } from './django-classes'
 import {
   admitted,
   answering,

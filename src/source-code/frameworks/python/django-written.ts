@@ -18,7 +18,8 @@ import {
 import { withSent } from '../../types/given'
 import { isEmpty } from '../../types/left-open'
 import { schemasOf } from '../../types/schemas'
-import { methodNamed, thingOf } from './django-classes'
+import { methodNamed } from '../marks'
+import { thingOf } from './django-classes'
 
 // Serializers that write their data in a way of their own, `def to_representation(self, order)`, and read it as usual.
 

@@ -4,7 +4,8 @@ import { isKeyHeader } from '../../frameworks/ways-to-sign-in'
 import type { Guard, SignIn } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
 import { once } from '../../program/once'
-import type { Located } from '../../program/values'
+import { type Located, oneOf } from '../../program/values'
+import { callsIn } from '../../types/basics'
 import { order, signInBy, signInIn, signInWithCookie, signInWithHeader, signInWithQuery } from '../sign-ins'
 import type { Language, Looked, Way } from './way'
 import type { Outcome } from './ways'
@@ -121,6 +122,18 @@ function schemeOf(tracer: Tracing, files: readonly string[]): string | undefined
 }
 const schemes = once((): Map<string, string | undefined> => new Map())
 
+/** `tokenIn(request.headers.authorization)`: a function of another file may take the scheme off. */
+function schemeInHelpers(tracer: Tracing, { lookers }: Way): string | undefined {
+  for (const { code, scope } of lookers)
+    for (const { name } of callsIn(code.body)) {
+      const helper = oneOf(tracer.evaluate({ is: 'name', name }, scope))
+      if (helper.is !== 'function' || helper.code.parameters.length === 0) continue
+      const [, found] = new RegExp(quoted, 'i').exec(sourceOf(tracer, helper)) ?? []
+      if (found) return found
+    }
+  return undefined
+}
+
 function signInAt(
   tracer: Tracing,
   language: Language,
@@ -135,6 +148,10 @@ function signInAt(
   const words = wordsOf(tracer, [way])
   if (ownScheme.test(words) || takesWhole(tracer, way)) return signInWithHeader('Authorization')
   const files = [...new Set([...way.lookers].map(({ scope }) => scope.module.path))]
-  const how = scheme.exec(words)?.[0] ?? schemeOf(tracer, files) ?? takesScheme.exec(words)?.[0]
+  const how =
+    scheme.exec(words)?.[0] ??
+    schemeOf(tracer, files) ??
+    schemeInHelpers(tracer, way) ??
+    takesScheme.exec(words)?.[0]
   return how ? signInBy(/basic/i.test(how) ? 'basicAuth' : 'bearerAuth') : signInWithHeader('Authorization')
 }

@@ -208,7 +208,7 @@ function call(way: Way, { to, path, args }: ForeignCall): Thing | undefined {
   // Where the code says from where it has the token, that isn't another one.
   const isFound = way.looked
     .slice(way.lookedBefore)
-    .some(({ place }) => /^(?:header|cookie|query)$/.test(place))
+    .some(({ place }) => /^(?:header|cookie|query|body)$/.test(place))
   if (!isFound) way.look('header', 'Authorization')
   if (!callback) throw new Thrown(noToken)
   return way.call(callback, [{ ...noToken }, missing])

@@ -3,7 +3,7 @@ import type { Contract, Guard } from '../../../program/contract'
 import type { Tracing } from '../../../program/natives'
 import { allOf, type Located, outside, type Value } from '../../../program/values'
 import { judgeHandler } from '../../../sign-in/anonymous/judge'
-import type { HandsOver } from '../../../sign-in/anonymous/way'
+import type { HandsOver, Way } from '../../../sign-in/anonymous/way'
 import { type Chain, handlers, waysThrough } from '../../../sign-in/anonymous/ways'
 import { wraps } from '../../../sign-in/names'
 import { followHandlers, guardFor, isExceptional } from '../../follow-handlers'
@@ -98,8 +98,16 @@ function whoMayCall(reading: Reading, chain: readonly Value[], handOver: HandsOv
     all.some(({ how, isReached, way }) => how === 'answered' && isReached && way.isUnsure),
   )
   contract.hangsOnAddress ||= ways.some(({ way }) => way.hasSeenAddress)
-  return judgeHandler(tracer, scripts, ways)
+  const guard = judgeHandler(tracer, scripts, ways)
+  return guard.does === 'asks' && ways.every(({ way }) => readsLetter(way)) ? { does: 'answers' } : guard
 }
+
+/** Middleware that wants the token of a letter, such as one for a new password, in the body and nowhere else. */
+const readsLetter = ({ looked, signIns, foreign }: Way): boolean =>
+  looked.length > 0 &&
+  looked.every(({ place, name }) => place === 'body' && !isToken.test(name)) &&
+  signIns.length === 0 &&
+  !foreign
 
 /** `(request, response, _next) => response.status(410).end()` */
 function neverGoesOn(tracer: Tracing, one: Located<'function'>): boolean {
