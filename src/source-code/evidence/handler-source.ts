@@ -24,7 +24,7 @@ const isOfRefusal = {
 }
 /** What such a type has does something: it is called, not sent. */
 const isActing = /(?:service|repository|controller|handler|manager|client|provider|factory|state)(?:impl)?$/i
-const isOfRequest = /(?:request|command|input|form|dto)$/i
+const isOfRequest = /(?:request|command|input|params|query)$/i
 
 /** Finds the code that tells what operations take and answer. */
 class HandlerSources {
@@ -69,9 +69,11 @@ class HandlerSources {
     for (const [at, part] of this.#start(route).entries()) wait(part, at / 100)
     for (const part of this.#around(route)) wait(part, 2)
     follow()
-    // What is called without being named: middleware, and what a framework finds by itself.
-    for (const part of [...functions.values()].flat())
-      if (!named.has(placeOf(part))) wait(part, 2 + lengthOf(part) + detourTo(part, open))
+    // What is called without being named: what a framework finds by itself, and middleware, which may read a request.
+    for (const part of [...functions.values()].flat()) {
+      const isOther = named.has(placeOf(part)) || (!open.isAsked && /\bnext\b/.test(part.text))
+      if (!isOther) wait(part, 2 + lengthOf(part) + detourTo(part, open))
+    }
     follow()
     if (last) shown.add(last)
     return [shown.text, ...this.#named.definitions.naming(route.module)].join('\n\n')
