@@ -127,6 +127,7 @@ test('an operation is replaced only with a consent, which another method takes b
   const consent = () => screen.getByRole<HTMLInputElement>('checkbox')
   expect(button('Update operation').disabled).toBe(true)
   await userEvent.click(consent())
+  expect(consent().checked).toBe(true)
   expect(button('Update operation').disabled).toBe(false)
   await userEvent.selectOptions(screen.getByLabelText('Method'), 'POST')
   expect(consent().checked).toBe(false)

@@ -216,6 +216,10 @@ test('who has to sign in does so beside the request, or is led to where that is 
   await user.type(screen.getByLabelText('Username'), 'ann')
   await user.type(screen.getByLabelText('Password'), 'hunter2')
   expect(store.getState().auth).toMatchObject({ type: 'basic', username: 'ann', password: 'hunter2' })
+  // It stays while somebody types, and no longer.
+  screen.getByRole('region', { name: /^Sign-in/ })
+  await user.click(document.body)
+  await waitFor(() => expect(screen.queryByRole('region', { name: /^Sign-in/ })).toBeNull())
   cleanup()
   open('/bank', 'get')
   await press('Set up sign-in')

@@ -37,6 +37,8 @@ export interface Reading {
   route: Route
   /** The whole of it, with its variables as `{name}`. */
   path: string
+  /** The same, with all that the framework writes into its variables: `/orders/{order:uuid}`. */
+  written?: string
   /** What runs before it for a whole router. */
   guards: Value[]
   /** What each of those sees of the path, as the framework writes it. */

@@ -116,7 +116,11 @@ export class Contracts {
     return first.replies.length > 0 ? likely.filter((one) => !refusesMethod(one)) : [first]
   }
 
-  #followAs(method: string, { route, guards, below }: FoundRoute, { path, types }: PathForm): Contract {
+  #followAs(
+    method: string,
+    { route, guards, below, path: written }: FoundRoute,
+    { path, types }: PathForm,
+  ): Contract {
     const { tracer } = this
     const contract = new Contract(method)
     contract.isAnswering = true
@@ -127,7 +131,7 @@ export class Contracts {
     const isLate = this.#spent > this.most
     const { spent } = tracer
     tracer.limited(isLate ? lateSteps : this.#steps, () =>
-      route.read({ tracer, contract, route, path, guards, below }),
+      route.read({ tracer, contract, route, path, written, guards, below }),
     )
     this.#spent += tracer.spent - spent
     if (isLate && contract.isUnfinished) {

@@ -140,7 +140,9 @@ export function readMethod(
   contract.isFollowed = true
   handlers.set(contract, handlerAlone(reading, method))
   describeMap(reading, method, args)
-  if (contract.groups?.length === 0 && mayCheckLater(reading)) contract.groups = undefined
+  // Whoever sends a part of something has the whole checked.
+  const isPart = contract.method === 'PATCH'
+  if (contract.groups?.length === 0 && !isPart && mayCheckLater(reading)) contract.groups = undefined
   if (asksItself(code)) askForSignIn(reading)
   const usual = dialect.status(reading, code, marks)
   const status = isLater && usual === '204' ? '200' : usual
@@ -162,7 +164,7 @@ export function readMethod(
   const holdsItself = (body: Value) => {
     const held = isPage
       ? { schema: { type: 'string' } }
-      : (textAsJson(tracer, body, isText, mediaType) ?? holding(tracer, said, body))
+      : (textAsJson(tracer, body, isText || !said, mediaType) ?? holding(tracer, said, body))
     // `Multi<String>` is sent as one text.
     const isMany = said && schemasOf(tracer).resolved(schemasOf(tracer).ofType(said)).type === 'array'
     if (mediaType === 'text/plain' && isMany) return { schema: { type: 'string' }, mediaType }

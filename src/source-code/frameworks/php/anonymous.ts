@@ -101,7 +101,10 @@ export function laravelRequest(
     // Other members are of the program, or came with the request.
     '...': unknown,
   }
-  if (way.incomplete) parts.only = native((names) => some(names))
+  if (way.incomplete) {
+    parts.only = native((names) => some(names))
+    parts.file = parts.hasFile = query
+  }
   const request = objectOf(parts, part)
   if (way.incomplete)
     request.members.set(

@@ -30,6 +30,7 @@ import { typeByName } from '../../types/field-names'
 import { schemasOf } from '../../types/schemas'
 import { answerWith } from '../answered-value'
 import type { Framework } from '../framework'
+import { sourceOf } from '../handler-code'
 import { allMethods, classOf, fieldOf } from '../marks'
 import { replyToErrors } from '../replies'
 import type { Reading } from '../routes'
@@ -76,30 +77,49 @@ export function read(reading: Reading, own: readonly string[]): void {
   else for (const one of givenBack(tracer, handler, value)) answerLaravel(reading, one, answer)
   if (partlyKnown(tracer).has(value)) contract.gaps.add('response-schema-unknown')
   replyToErrors(reading)
+  noteConstructor(reading, handler)
   noteColumns(reading)
   notePhpDocumented(reading, handler)
 }
 
-const headersRead = once((): Map<FunctionCode, Contract['header']> => new Map())
+const readBefore = once((): Map<FunctionCode, Contract> => new Map())
+
+/** What code that runs before handlers reads of each request. */
+function readBy(reading: Reading, before: Located<'function'>, method: string): Contract {
+  const { tracer, contract } = reading
+  const known = readBefore(tracer).get(before.code)
+  if (known) return known
+  const own = new Contract(method)
+  own.isAnswering = true
+  readBefore(tracer).set(before.code, own)
+  tracer.contract = own
+  const args = argumentsFor({ ...reading, contract: own, path: '' }, before)
+  tracer.limited(5000, () => tracer.call(before, args, before.scope.module))
+  tracer.contract = contract
+  return own
+}
+
+function noteRead(to: Input, from: Input): void {
+  for (const [name, input] of from.members) if (!to.members.has(name)) to.members.set(name, input)
+}
 
 /** `$request->header('X-Shop')` in middleware of the program: each request behind that has it, too. */
-function noteHeaders(reading: Reading, middleware: Located<'function'>): void {
+const noteHeaders = (reading: Reading, middleware: Located<'function'>): void =>
+  noteRead(reading.contract.header, readBy(reading, middleware, reading.contract.method).header)
+
+/** `$this->request->input('include')` in the constructor of a controller, mostly of one that all build on: it says what is shown. */
+function noteConstructor(reading: Reading, { self }: Located<'function'>): void {
   const { tracer, contract } = reading
-  const known = headersRead(tracer)
-  let header = known.get(middleware.code)
-  if (!header) {
-    const own = new Contract(contract.method)
-    own.isAnswering = true
-    header = own.header
-    known.set(middleware.code, header)
-    tracer.contract = own
-    const args = argumentsFor({ ...reading, contract: own, path: '' }, middleware)
-    tracer.limited(5000, () => tracer.call(middleware, args, middleware.scope.module))
-    tracer.contract = contract
-  }
-  for (const [name, input] of header.members)
-    if (!contract.header.members.has(name)) contract.header.members.set(name, input)
+  const type = self && classOf(tracer, self)
+  const made = type && allMethods(tracer, type).find(({ code }) => code.name === 'constructor')
+  const isShown = contract.replies.some(
+    ({ status, value, schema }) => status.startsWith('2') && (value ?? schema),
+  )
+  if (!made || !isShown || !readsRequest.test(sourceOf(tracer, made))) return
+  noteRead(contract.query, readBy(reading, made, 'GET').query)
 }
+
+const readsRequest = /\brequest\b(?:\(\))?->|\brequest\(['"]/
 
 const isKey = /(?:^i|_i|I)d\??$/
 
@@ -190,13 +210,17 @@ function isMistaken(
   return column?.type === 'string' && !new RegExp(`\\bint\\s+\\$${name}\\b`).test(said)
 }
 
-function fromPath({ tracer, contract, route }: Reading, variable: string, typed: Typed | undefined): Value {
+function fromPath(
+  { tracer, contract, route, written = route.path }: Reading,
+  variable: string,
+  typed: Typed | undefined,
+): Value {
   const input = contract.path.get(variable)
   const meaning = typed && tracer.meanings.of(typed)
   if (meaning?.is === 'defined' && meaning.code.sort === 'class') {
     // A model stands for what finds it, and there may be none.
     contract.replies.push({ status: '404' })
-    const [, column] = new RegExp(`\\{${variable}:(\\w+)`).exec(route.path) ?? []
+    const [, column] = new RegExp(`\\{${variable}:(\\w+)`).exec(written) ?? []
     const finder = finders(tracer).get(variable.replace('?', ''))
     if (finder) {
       tracer.call(finder, [{ is: 'input', input }], finder.scope.module)
@@ -223,7 +247,8 @@ function answerLaravel(reading: Reading, value: Value, answer: (value: Value) =>
   const { contract, tracer } = reading
   if (value.is === 'outside' && value.path === 'laravel.Response') {
     const { status, value: body, mediaType } = value.data as Made
-    const isNothing = !body || (body.is === 'constant' && body.value === null) || status === '204'
+    const isEmpty = body && (plainTextOf(body) === '' || (body.is === 'constant' && body.value === null))
+    const isNothing = !body || isEmpty || status === '204'
     contract.reply({
       status: status ?? '200',
       ...(!isNothing && { value: body, mediaType: mediaType ?? usualType(body) }),
@@ -402,7 +427,7 @@ const reads: Record<string, Native> = {
 
 /** What handlers call to read a request and to answer it. */
 export const handlerCalls: Record<string, Native> = {
-  ...methodsOf(['laravel.Request', 'Input', 'Binput'], reads),
+  ...methodsOf(['laravel.Request', 'Request', 'Input', 'Binput'], reads),
   ...methodsOf(['laravel.Request'], {
     validate,
     validateWithBag: (call) => validate({ ...call, args: call.args.slice(1) }),

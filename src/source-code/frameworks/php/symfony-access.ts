@@ -57,7 +57,7 @@ export function accessFor(needed: string): Access {
  */
 export function accessAt(tracing: Tracing, method: string, path: string, name?: string): Access | undefined {
   const { rules, firewalls } = securityOf(tracing)
-  const wall = firewalls.find((one) => one.isAt(path) !== false)
+  const wall = firewalls.find((one) => one.isAt(path) === true || one.isAt(path) === undefined)
   if (wall?.isOff && wall.isAt(path) === true) return 'everybody'
   let isUnsure = false
   for (const { methods, route, access, isAt } of rules) {
@@ -75,7 +75,7 @@ export function accessAt(tracing: Tracing, method: string, path: string, name?: 
 
 /** How people sign in for this path: its firewall says it. */
 export const signInAt = (tracer: Tracing, path: string): SignIn | undefined =>
-  securityOf(tracer).firewalls.find((one) => one.isAt(path) && !one.isOff)?.signIn
+  securityOf(tracer).firewalls.find((one) => one.isAt(path) === true && !one.isOff)?.signIn
 
 /** The route requires a sign-in; the settings of its firewall may say which. */
 export function noteSignIn({ contract, tracer, path }: Reading): void {

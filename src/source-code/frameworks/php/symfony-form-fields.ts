@@ -1,4 +1,4 @@
-import { type JsonObject, recordOf } from '../../../base/record'
+import { isRecord, type JsonObject, listOf, recordOf } from '../../../base/record'
 import type { TypeCode } from '../../code'
 import { methodsOf, type Native, type Tracing } from '../../program/natives'
 import { once } from '../../program/once'
@@ -41,6 +41,11 @@ export const noFields = (needed: ReadonlySet<string> = new Set()): Fields => ({
   isOpen: false,
 })
 
+const range = (name: string, of: JsonObject): JsonObject => ({
+  type: 'object',
+  properties: { [`left_${name}`]: of, [`right_${name}`]: of },
+})
+
 const kinds: Record<string, JsonObject> = {
   ...each(
     'TextType TextareaType PasswordType HiddenType SearchType TelType ColorType RadioType EntityType LanguageType LocaleType CountryType CurrencyType TimezoneType UuidType UlidType EnumType WeekType TimeType',
@@ -54,6 +59,9 @@ const kinds: Record<string, JsonObject> = {
   EmailType: format('email'),
   UrlType: format('uri'),
   FileType: binary,
+  // Of packages for searches
+  NumberRangeFilterType: range('number', number),
+  DateRangeFilterType: range('date', format('date')),
 }
 const isButton = /^(?:Submit|Button|Reset)Type$/
 
@@ -104,6 +112,7 @@ const add: Native = ({ tracer, self, args }) => {
     const field = fieldOf(tracer, args[1], args[2])
     if (field) fields.properties[name] = field
     const isNeeded =
+      isTrue(options.get('required')) ||
       itemsOf(options.get('constraints')).some((one) => /Not(?:Blank|Null)/.test(calledIn(one))) ||
       // A box that isn't ticked says no.
       (fields.needed.has(name) && calledIn(args[1]) !== 'CheckboxType' && !isFalse(options.get('mapped')))
@@ -126,10 +135,44 @@ const setDefaults: Native = ({ self, args: [first, second] }) => {
   return self
 }
 
-/** `data_class` names the entity that a form fills: its own rules hold for what is sent. */
-function neededBy(tracer: Tracing, form: Located<'type'>): ReadonlySet<string> {
+/** What a type of forms says in `configureOptions()`. */
+function optionsOf(tracer: Tracing, form: Located<'type'>): Map<string, Value> {
   const options = new Map<string, Value>()
   told(tracer, form, 'configureOptions', [outside(resolver, { data: options })])
+  return options
+}
+
+const isOffForAll = once(({ program }: Tracing): boolean =>
+  [...program.settings].some(
+    ([path, text]) =>
+      /(?:^|\/)config\/.*\.ya?ml$/.test(path) &&
+      !/\/test\//.test(path) &&
+      /^\s*csrf_protection:\s*(?:false|\{\s*enabled:\s*false|\n\s*enabled:\s*false)/m.test(text),
+  ),
+)
+
+/** What the pages of the program send with their forms, unless it or the form has switched that off. */
+export function withToken(
+  tracer: Tracing,
+  schema: JsonObject,
+  type: Located<'type'> | undefined,
+  given: readonly Value[],
+): JsonObject {
+  const name = 'csrf_protection'
+  const said =
+    given.map((one) => membersOf(one).get(name)).find(Boolean) ?? (type && optionsOf(tracer, type).get(name))
+  const whole = schemasOf(tracer).resolved(schema)
+  if (!isRecord(whole.properties) || isFalse(said) || isOffForAll(tracer)) return schema
+  return {
+    ...whole,
+    properties: { ...whole.properties, ...recordOf(confirmation.properties) },
+    required: [...new Set([...listOf(whole.required), '_token'])],
+  }
+}
+
+/** `data_class` names the entity that a form fills: its own rules hold for what is sent. */
+function neededBy(tracer: Tracing, form: Located<'type'>): ReadonlySet<string> {
+  const options = optionsOf(tracer, form)
   const needed = new Set<string>()
   const note = (entity: Pick<Located<'type'>, 'code' | 'module'>, depth: number): void => {
     for (const { name, marks } of entity.code.fields) {

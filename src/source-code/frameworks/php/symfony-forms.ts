@@ -10,6 +10,7 @@ import {
   oneOf,
   outside,
   plainTextOf,
+  text,
   unknown,
   type Value,
 } from '../../program/values'
@@ -25,6 +26,7 @@ import {
   noFields,
   prefixOf,
   schemaOf,
+  withToken,
 } from './symfony-form-fields'
 
 const built = 'symfony.BuiltForm'
@@ -62,12 +64,19 @@ const handleRequest: Native = ({ tracer, self, args }) => {
     const made = madeOf(tracer, self)
     const whole = made?.schema ?? {}
     const schemas = schemasOf(tracer)
-    const schema = contract.method === 'PATCH' ? schemas.partial(whole) : whole
+    const sent = contract.method === 'PATCH' ? schemas.partial(whole) : whole
+    const schema = made ? withToken(tracer, sent, made.type, made.options) : sent
     const resolved = schemas.resolved(schema)
     if (holdsFile(resolved)) contract.bodyTypes.delete(formType)
     const body = contract.bodyAs(holdsFile(resolved) ? 'multipart/form-data' : formType)
-    if (made?.name) body.get(made.name).schema = schema
-    else if (made && Object.keys(schema).length > 0) body.schema = schema
+    if (made?.name) {
+      // Of several forms on a page, one is sent.
+      const isOnly = body.members.size === 0
+      for (const one of body.members.values()) one.required = undefined
+      const part = body.get(made.name)
+      part.schema = schema
+      if (isOnly && listOf(schemas.resolved(schema).required).length > 0) part.required = true
+    } else if (made && Object.keys(schema).length > 0) body.schema = schema
   }
   return unknown
 }
@@ -88,22 +97,29 @@ interface Made {
   schema: JsonObject
   /** What the form calls itself in what is sent. */
   name: string | undefined
+  type: Located<'type'> | undefined
+  /** What it was made with, among them its options. */
+  options: readonly Value[]
 }
 
 /** `$this->createForm(OrderType::class, $order)` */
 function madeOf(tracer: Tracing, form: Value | undefined): Made | undefined {
   const made = oneOf(form)
   if (made.is !== 'outside') return undefined
-  if (made.path === built) return builtBy(tracer, (oneOf(made.self) as Outside).data as Building)
+  if (made.path === built) {
+    const { data, args = [] } = oneOf(made.self) as Outside
+    return { ...builtBy(tracer, data as Building), type: (data as Building).type, options: args }
+  }
   const args = (made.args ?? []).map(oneOf)
   const isNamed = made.path.endsWith('createNamed()')
   const type = args[isNamed ? 1 : 0]
   if (type?.is !== 'type' || !/create(?:Form|Named)?\(\)$/.test(made.path)) return undefined
-  return { schema: formOf(tracer, type), name: isNamed ? plainTextOf(args[0]) : prefixOf(tracer, type) }
+  const name = isNamed ? plainTextOf(args[0]) : prefixOf(tracer, type)
+  return { schema: formOf(tracer, type), name, type, options: args }
 }
 
 /** Fields may have been added to those of a type. */
-function builtBy(tracer: Tracing, { type, name, ...fields }: Building): Made {
+function builtBy(tracer: Tracing, { type, name, ...fields }: Building): Pick<Made, 'schema' | 'name'> {
   const own = schemaOf(fields)
   const hasOwn = fields.isOpen || Object.keys(fields.properties).length > 0
   if (!type) return { schema: hasOwn ? own : confirmation, name }
@@ -144,4 +160,9 @@ export const formCalls: Record<string, Native> = {
   [`${builder}.getForm`]: ({ self }) => outside(built, { ...(self && { self }) }),
   'any.handleRequest': handleRequest,
   'any.submit': submit,
+  // `$request->query->all($form->getName())`
+  'createForm().getName': ({ tracer, self }) => {
+    const name = madeOf(tracer, self)?.name
+    return name === undefined ? undefined : text(name)
+  },
 }

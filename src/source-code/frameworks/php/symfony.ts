@@ -454,6 +454,20 @@ const isPlain = (value: Value | undefined, depth = 0): boolean => {
   return /^(?:text|constant|shaped|input)$/.test(value.is)
 }
 
+/** `return $this->forward('App\\Controller\\OrderController::show', ['id' => $id])`: another handler answers. */
+const forward: Native = ({ tracer, args: [said, given], module }) => {
+  const [, handler] = controllerNamed(tracer, plainTextOf(said) ?? '') ?? []
+  if (!handler) return undefined
+  const { code, scope } = handler
+  const args = code.parameters.map(({ name, type }) => {
+    const typed = type && { type, module: scope.module }
+    const meaning = typed && tracer.meanings.of(typed)
+    if (meaning?.is === 'foreign' && /Request$/.test(meaning.name)) return outside('symfony.Request')
+    return membersOf(given).get(name) ?? (typed ? tracer.instance(typed) : unknown)
+  })
+  return tracer.call(handler, args, module)
+}
+
 export const symfony: Framework = {
   style,
   // Other frameworks build on parts of this one, and some programs keep copies of them.
@@ -500,6 +514,7 @@ export const symfony: Framework = {
       return outside('symfony.Response', { data: { status } satisfies Made })
     }) as Native),
     ...viewCalls,
+    ...each('forward AbstractController.forward', forward),
     ...each('createNotFoundException AbstractController.createNotFoundException', fail('404')),
     ...each('createAccessDeniedException AbstractController.createAccessDeniedException', fail('403')),
     ...formCalls,
