@@ -187,10 +187,14 @@ test('of a long text only the change is sent, and the whole when the host has an
   expect(document()).toMatchObject({ dirty: false, error: undefined })
 })
 
-test('the first save takes the name of the file that was chosen', async () => {
-  const { state, document } = await started([], [unsaved])
+test('the first save takes the name of the file that was chosen, unless somebody has given one meanwhile', async () => {
+  const { state, document } = await started([], [unsaved, { ...unsaved, id: 'other' }])
   expect(await state().save('new')).toBe(true)
   expect(document('new')).toMatchObject({ path: '/new.yaml', name: 'new.yaml', dirty: false })
+  const saving = state().save('other')
+  state().rename('other', 'The shop')
+  await saving
+  expect(document('other')).toMatchObject({ path: '/other.yaml', name: 'The shop' })
 })
 
 test('a clean document follows the disk', async () => {

@@ -149,7 +149,8 @@ test('a long file is reviewed in pieces, with the numbers of its own lines', asy
 test('only tests that were looked at twice are proposed, and the user decides', async () => {
   await open()
   const draft = { path: 'a.test.ts', content: 'test()' }
-  model({ files: [draft, { ...draft, path: 'a.ts' }] }, { reviewed: true, files: [draft] })
+  const files = [draft, { ...draft, path: 'a.ts' }]
+  model({ files }, { reviewed: true, files })
   await state().propose()
   expect([state().drafts, state().error]).toEqual([[draft], ''])
   host.writeTests.mockResolvedValueOnce({ success: true, canceled: true })

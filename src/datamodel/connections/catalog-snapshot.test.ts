@@ -53,7 +53,11 @@ test.each([
     'Ambiguous table name Orders across schemas. Use a database profile scoped to one schema.',
   ],
   ['no table that is ours to read', named('secret'), 'Could not read shop.secret: SELECT command denied'],
-  ['a table without columns', named('bare'), 'Could not read shop.bare: column metadata unavailable'],
+  [
+    'a table without columns',
+    named('bare', 'users'),
+    'Could not read shop.bare: column metadata unavailable',
+  ],
 ])('or not at all: %s', async (_, tables, message) => {
   serve(tables)
   await expect(captureCatalogSnapshot('p')).rejects.toThrow(message)

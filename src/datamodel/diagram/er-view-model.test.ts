@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { LiveTable } from '../core/live/live-table'
 import { reconcileDataModel } from '../core/reconciliation/reconcile'
-import { buildErViewModel, erNodeHeight } from './er-view-model'
+import { buildErViewModel, erNodeHeight, shownColumns } from './er-view-model'
 
 const ref = (name: string) => ({ $ref: `#/components/schemas/${name}` })
 const id = { type: 'integer' }
@@ -25,6 +25,16 @@ const viewOf = (schemas: Record<string, object>, liveTables?: LiveTable[]) =>
 test('a card shows eight columns and counts the others', () => {
   expect([0, 8, 20].map(erNodeHeight)).toEqual([34, 194, 212])
   expect(viewOf({ Wide: columns(20) }).nodes[0]!.data.hiddenColumns).toBe(12)
+})
+
+test('what the database has otherwise is not among the columns that a card leaves out', () => {
+  const live = Array.from({ length: 12 }, (_, index) => ({
+    name: `column${index}`,
+    dataType: index === 11 ? 'date' : 'varchar(255)',
+    isPrimaryKey: false,
+  }))
+  const [wide] = viewOf({ Wide: columns(12) }, [{ name: 'wides', columns: live }]).nodes
+  expect(wide!.data.columns.findIndex(({ name }) => name === 'column11')).toBeLessThan(shownColumns)
 })
 
 test('arrows lead from parents to the children on their right, each once, none to the table itself', () => {

@@ -27,6 +27,7 @@ const uploads: [content: object, wanted: RegExp][] = [
   [form({ avatar: file }), /filename="file\.png"\r\nContent-Type: image\/png\r\n\r\n\x89PNG/],
   [form({ cv: { ...file, description: 'As PDF.' } }), /filename="file\.pdf"[\s\S]*%PDF-1/],
   [form({ scan: file }, { scan: { contentType: 'image/gif' } }), /Type: image\/gif\r\n\r\nGIF89a/],
+  [form({ scan: file }, { scan: { contentType: 'image/gif, image/png' } }), /Type: image\/gif\r\n\r\nGIF89a/],
   // As a widely used framework writes the files of a form since version 3.1.
   [
     form({ file: { type: 'string', contentMediaType: 'application/octet-stream' } }),

@@ -1,4 +1,4 @@
-import { type FSWatcher, lstatSync, watch } from 'node:fs'
+import { type FSWatcher, lstatSync, readdirSync, watch } from 'node:fs'
 import { join } from 'node:path'
 
 /** Tools write many files in a row: only the state after such a burst counts. */
@@ -30,7 +30,7 @@ export class ProjectWatcher {
     // Each commit writes into it.
     if (this.gitFolder) wanted.add(this.gitFolder)
     for (const [folder, watcher] of this.#watchers) {
-      if (wanted.has(folder)) continue
+      if (wanted.has(folder) || isHollow(folder)) continue
       watcher.close()
       this.#watchers.delete(folder)
     }
@@ -63,13 +63,37 @@ export class ProjectWatcher {
     }
   }
 
-  /** A new folder is empty at first, and no list of files names it. */
+  /** A new folder is empty at first, and no list of files names it. It may have come with others in it. */
   #watchNew(path: string): void {
-    if (lstatSync(path, { throwIfNoEntry: false })?.isDirectory()) this.#watch(path, false)
+    const inner = this.#watchers.has(path) ? undefined : foldersIn(path)
+    if (!inner) return
+    this.#watch(path, false)
+    for (const folder of inner.folders) this.#watchNew(folder)
   }
 
   #noteBurst(): void {
     clearTimeout(this.#timer)
     this.#timer = setTimeout(this.onBurst, quietMs).unref()
   }
+}
+
+/** Undefined for what is no folder, or gone. A link leads to folders of others. */
+function foldersIn(path: string): { folders: string[]; hasFiles: boolean } | undefined {
+  try {
+    if (!lstatSync(path).isDirectory()) return undefined
+    const entries = readdirSync(path, { withFileTypes: true })
+    const folders = entries.filter((entry) => entry.isDirectory() && !foreign.test(entry.name))
+    return {
+      folders: folders.map(({ name }) => join(path, name)),
+      hasFiles: folders.length < entries.length,
+    }
+  } catch {
+    return undefined
+  }
+}
+
+/** Somebody has made it for files that are still to come. */
+function isHollow(path: string): boolean {
+  const inner = foldersIn(path)
+  return inner !== undefined && !inner.hasFiles && inner.folders.every(isHollow)
 }

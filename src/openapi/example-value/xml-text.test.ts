@@ -49,9 +49,10 @@ test('XML has the elements, attributes and namespaces that its schema names', ()
   expect(bodyOf({ schema: book, example: written }, 'text/xml', 'answer')).toBe(written)
 })
 
-test('marks in an attribute do not end it', () => {
-  const price = { properties: { unit: { xml: { attribute: true } } } }
-  expect(
-    exampleMaker({}).bodyOf({ schema: price, example: { unit: '"<&' } }, 'text/xml', 'request'),
-  ).toContain('unit="&quot;&lt;&amp;"')
+test('marks in an attribute or a section do not end it', () => {
+  const price = { properties: { unit: { xml: { attribute: true } }, note: { xml: { nodeType: 'cdata' } } } }
+  const example = { unit: '"<&', note: 'a[b[0]]>c' }
+  expect(exampleMaker({}).bodyOf({ schema: price, example }, 'text/xml', 'request')).toContain(
+    'unit="&quot;&lt;&amp;"><![CDATA[a[b[0]]]]><![CDATA[>c]]>',
+  )
 })

@@ -116,13 +116,16 @@ test('of a large document, a digest lists what the question is about', () => {
   }
 })
 
-test('a question in a language without blanks finds its words, too', () => {
+test.each([
+  ['创建仓库', '我想创建一个仓库'],
+  ['Rename repository', 'What can I do with repositories?'],
+])('"%s" is found by "%s"', (summary, question) => {
   const paths = Object.fromEntries(
     Array.from({ length: 100 }, (_, index) => [`/${index}`, { get: { summary: `查询${index}` } }]),
   )
-  const inventory = inventoryOf({ ...paths, '/last': { post: { summary: '创建仓库' } } })
+  const inventory = inventoryOf({ ...paths, '/last': { post: { summary } } })
   expect(inventory.digest).not.toContain('/last')
-  expect(digestFor(inventory, '我想创建一个仓库')).toContain('POST /last — 创建仓库')
+  expect(digestFor(inventory, question)).toContain(`POST /last — ${summary}`)
 })
 
 test('no name, however long, makes a digest that nobody can send', () => {

@@ -108,6 +108,7 @@ test('definitions that a hunk uses come first, then the callers of what it chang
     {
       'users.ts': lines(30),
       'db.ts': lines(10),
+      'log.ts': lines(10),
       'app.ts': lines(10),
       'users.test.ts': lines(10),
     },
@@ -122,10 +123,15 @@ test('definitions that a hunk uses come first, then the callers of what it chang
           { name: 'db.query', line: 11, endLine: 11, column: 2 },
           { name: 'clean', line: 11, endLine: 11, column: 12 },
           { name: 'db.query', line: 21, endLine: 21, column: 2 },
+          { name: 'log', line: 11, endLine: 11, column: 20 },
         ],
-        bindings: [{ local: 'db', imported: '*', specifier: './db' }],
+        bindings: [
+          { local: 'db', imported: '*', specifier: './db' },
+          { local: 'log', imported: 'default', specifier: './log' },
+        ],
       }),
       'db.ts': entry({ symbols: [{ name: 'query', line: 4, endLine: 5 }] }),
+      'log.ts': entry({ symbols: [{ name: 'writeLine', line: 4, endLine: 5, exported: true }] }),
       'app.ts': entry({
         imports: ['./users'],
         references: [{ name: 'find', line: 8, endLine: 8, column: 0 }],
@@ -147,6 +153,7 @@ test('definitions that a hunk uses come first, then the callers of what it chang
   expect(found.map(({ path, line, endLine, kind, symbol }) => [path, line, endLine, kind, symbol])).toEqual([
     ['db.ts', 2, 7, 'definition', 'db.query'],
     ['users.ts', 18, 24, 'definition', 'clean'],
+    ['log.ts', 2, 7, 'definition', 'log'],
     ['app.ts', 6, 10, 'caller', 'find'],
     ['users.test.ts', 1, 5, 'test', 'users.find'],
   ])

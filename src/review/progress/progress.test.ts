@@ -117,6 +117,10 @@ test('an edit elsewhere takes away no finding, and no reason of a failure', asyn
     expect(show(other, shorter)).toMatchObject({ status: 'failed', error: 'It is busy.' })
     update('a.ts', show(shorter, other)!)
   }
+  expect(show(change('b.ts', 'x\n', 'z\n')), 'an edit is no new try').toMatchObject({
+    status: 'failed',
+    error: 'It is busy.',
+  })
 })
 
 const code = 'function save(user) {\n  check(user)\n  return store(user)\n}\n'
@@ -160,6 +164,15 @@ test('a file that was renamed brings along what is known of it, and is not calle
   expect(show(renamed)).toMatchObject({ status: 'pending', findings: [{ path: 'b.ts', line: 3 }] })
   const { marks } = read.useReadMarks.getState()
   expect([read.isAllRead(marks, renamed), read.isLineRead(marks, renamed, 'new', 2)]).toEqual([false, true])
+})
+
+test('what is marked as wrong goes to no agent, and a report may speak of all that an agent was given', async () => {
+  const { triage } = await open()
+  for (const id of ['one', 'two']) triage.setChosen(id, true)
+  triage.noteGiven('now', [{ id: 'one' }])
+  triage.judge('one', 'dismissed')
+  triage.noteGiven('now', [{ id: 'two' }])
+  expect(triage.useTriage.getState()).toMatchObject({ chosen: ['two'], given: { now: ['one', 'two'] } })
 })
 
 test('a project whose folder was renamed brings along its reviews', async () => {

@@ -459,7 +459,13 @@ function type(node: Syntax | undefined): Type {
     }
     case 'array_type': {
       const of = node.get('element')
-      return of?.text === 'byte' ? named('byte[]') : { is: 'list', of: type(of) }
+      const inner: Type = of?.text === 'byte' ? named('byte[]') : { is: 'list', of: type(of) }
+      // `double[][]`
+      const more = (node.get('dimensions')?.text ?? '').split('[').length - 2
+      return Array.from({ length: Math.max(more, 0) }).reduce<Type>(
+        (each) => ({ is: 'list', of: each }),
+        inner,
+      )
     }
     case 'annotated_type':
       return type(node.children.at(-1))

@@ -60,7 +60,13 @@ const table: [(text: string) => string, Record<string, string>][] = [
   ],
   [
     tableKey,
-    { 'dbo.Users': 'users', '`Users`': 'users', '[Sales].[Order Items]': 'order items', 'x.y.z': 'z' },
+    {
+      'dbo.Users': 'users',
+      '`Users`': 'users',
+      '[Sales].[Order Items]': 'order items',
+      'x.y.z': 'z',
+      '🙂.Users': 'users',
+    },
   ],
   [
     componentNameForTable,

@@ -109,8 +109,7 @@ export function inlineEntityName(
 
 /** Under this key a table is the same in the model, the live database and the diagram. */
 export const tableKey = (name: string): string =>
-  withoutEmoji(name)
-    .slice(name.lastIndexOf('.') + 1)
+  withoutEmoji(name.slice(name.lastIndexOf('.') + 1))
     .replace(/[`"[\]]/g, '')
     .trim()
     .toLowerCase()

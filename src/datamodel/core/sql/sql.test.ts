@@ -181,6 +181,9 @@ test.each<[DialectId, string, string]>([
   expect(sync([live('id'), live('size')], 'char(20)')).toEqual([
     `-- REVIEW ONLY: type change may truncate data or alter constraints.\n-- ALTER TABLE ${change}`,
   ])
+  expect(sync([live('id'), live('size', 'varchar(20)')]), 'a text is no number').toEqual([
+    expect.stringMatching(/^-- REVIEW ONLY: (?!.*ALTER).* Its values would become others/),
+  ])
   // Another type is no word about what may be missing.
   const always = { ...live('note', 'char(20)'), nullable: false }
   const known = [{ name: 'users', columns: [live('id'), live('size'), always] }]

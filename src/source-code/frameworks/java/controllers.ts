@@ -42,7 +42,7 @@ import { documentedBy } from './documented'
 import { annotated } from './filter-outcomes'
 import { areWatched, letsIn } from './filters'
 import { handlerAlone, isToldErrors } from './handler-guard'
-import { noteJackson, noteNumbers, sentInstead } from './jackson'
+import { noteJackson, noteNumbers, sentInstead, wrapperOf } from './jackson'
 import { asksForSignIn, saysNo } from './marks'
 import { asksItself } from './own-checks'
 import { promisedIn } from './promised-answers'
@@ -140,7 +140,9 @@ export function readMethod(
   contract.isFollowed = true
   handlers.set(contract, handlerAlone(reading, method))
   describeMap(reading, method, args)
-  if (contract.groups?.length === 0 && mayCheckLater(reading)) contract.groups = undefined
+  // Whoever sends a part of something has the whole checked.
+  const isPart = contract.method === 'PATCH'
+  if (contract.groups?.length === 0 && !isPart && mayCheckLater(reading)) contract.groups = undefined
   if (asksItself(code)) askForSignIn(reading)
   const usual = dialect.status(reading, code, marks)
   const status = isLater && usual === '204' ? '200' : usual
@@ -159,10 +161,19 @@ export function readMethod(
       ? holdsItself(given)
       : { ...holding(tracer, undefined, sent ?? unknown), ...(mediaType && { mediaType }) }
   }
+  const wrapper = said && wrapperOf(tracer, answered(said.type), module)
   const holdsItself = (body: Value) => {
+    if (wrapper === undefined) return holdsAll(body)
+    const { schema, typed, value } = holdsAll(body)
+    const whole =
+      schema ?? (typed ? schemasOf(tracer).ofType(typed) : schemasOf(tracer).ofValue(value ?? unknown))
+    const around = { type: 'object', properties: { [wrapper]: whole }, required: [wrapper] }
+    return { schema: around, mediaType: mediaType ?? 'application/json' }
+  }
+  const holdsAll = (body: Value): Pick<Reply, 'value' | 'typed' | 'schema' | 'mediaType'> => {
     const held = isPage
       ? { schema: { type: 'string' } }
-      : (textAsJson(tracer, body, isText, mediaType) ?? holding(tracer, said, body))
+      : (textAsJson(tracer, body, isText || !said, mediaType) ?? holding(tracer, said, body))
     // `Multi<String>` is sent as one text.
     const isMany = said && schemasOf(tracer).resolved(schemasOf(tracer).ofType(said)).type === 'array'
     if (mediaType === 'text/plain' && isMany) return { schema: { type: 'string' }, mediaType }

@@ -2,6 +2,7 @@ import type { JsonObject } from '../../../base/record'
 import type { Expression, FunctionCode, Mark } from '../../code'
 import type { Tracing } from '../../program/natives'
 import { oneOf, plainTextOf } from '../../program/values'
+import { plain } from '../../types/basics'
 import { schemasOf } from '../../types/schemas'
 import type { DocumentedAnswer } from '../documented-answers'
 import type { Marks } from '../marks'
@@ -18,6 +19,7 @@ export interface Documented {
 
 export function documentedBy(reading: Reading, marks: Marks, code: FunctionCode): Documented {
   noteParameters(reading, marks, code)
+  noteNeeds(reading, marks, code)
   const about = marks.find(code, 'RequestBody')
   return {
     answers: answersIn(reading, marks, code),
@@ -44,6 +46,29 @@ function noteParameters({ tracer, contract, route }: Reading, marks: Marks, code
     contract.query.get(name).schema = { type: known?.[0] ?? (isCount ? 'integer' : 'string') }
   }
 }
+
+const isFlag = (mark: Mark, name: RegExp, flag: boolean): boolean =>
+  mark.args.some((one) => name.test(one.name ?? '') && plain(one.value) === flag)
+
+/** `@Inputs(@Input(name = "host", isRequired = true))` tells what the code leaves open. */
+function noteNeeds({ contract }: Reading, marks: Marks, code: FunctionCode): void {
+  const optional = code.parameters.filter((one) =>
+    one.marks.some((mark) => isFlag(mark, /^required$/, false)),
+  )
+  for (const mark of markedWithin(code.marks)) {
+    const name = marks.text(mark, 'name')
+    if (!name || !isFlag(mark, /^(?:isR|r)equired$/, true) || optional.some((one) => one.name === name))
+      continue
+    for (const { members } of [contract.query, contract.body]) {
+      const input = members.get(name)
+      if (input) input.required ??= true
+    }
+  }
+}
+
+/** Annotations, and those that they are given, however deep. */
+const markedWithin = (marks: readonly Mark[]): Mark[] =>
+  marks.flatMap((one) => [one, ...markedWithin(one.args.flatMap(marksIn))])
 
 /** `content = @Content(schema = @Schema(implementation = Car.class))` */
 function contentOf(tracer: Tracing, marks: Marks, mark: Mark): JsonObject | undefined {

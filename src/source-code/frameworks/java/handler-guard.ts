@@ -97,8 +97,9 @@ function beanOf(way: Way, { code, module }: Meaning & { is: 'defined' }, isBody:
   const { fields, methods } = code
   const put = new Map<string, Thing>()
   const bean: Of<'object'> = objectOf({ '...': unknown }, (name) => {
-    // `String getName() { return name == null ? "new" : name; }`
-    if (methods.some((one) => one.name === name)) return undefined
+    // `String getName() { return name == null ? "new" : name; }`, but `Order name(String name)` stands beside a field.
+    const isField = fields.some((one) => one.name === name)
+    if (methods.some((one) => one.name === name && !(isField && one.parameters.length > 0))) return undefined
     const [, how, start = '', rest] = /^(get|set|is)?([A-Za-z])(\w*)$/.exec(name) ?? []
     const called = how ? `${start.toLowerCase()}${rest}` : name
     const field = fields.find((one) => one.name === called)

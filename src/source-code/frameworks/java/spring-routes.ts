@@ -24,10 +24,13 @@ import { noteSecurity } from './spring-security'
 
 // Spring without controllers: `route().GET("/users/{id}", handler::show).nest(path("/admin"), …).build()`.
 
-export const style = braces()
+/** `@GetMapping("/")` below `/cars` answers at `/cars/` alone. */
+export const style = braces(true)
+/** What is nested below `/cars` also answers there as `/`. */
+const lenient = braces()
 const verbs = 'GET POST PUT PATCH DELETE HEAD OPTIONS'.split(' ')
 const routes = 'spring.Routes'
-const routerOf = routerWith(style)
+const routerOf = routerWith(lenient)
 
 /** `GET("/users").and(accept(APPLICATION_JSON))` */
 interface Predicate {
@@ -83,7 +86,7 @@ const add = (call: Call, method: string, path: string, handler: Value): void => 
 }
 
 const begin: Native = (call) => {
-  const router = routerValue(routes, Routers.of(call.tracer).make(style))
+  const router = routerValue(routes, Routers.of(call.tracer).make(lenient))
   const said = predicateIn(call.args[0])
   if (said) add({ ...call, self: router }, said.method ?? '*', said.path, call.args[1] ?? unknown)
   return router
@@ -92,7 +95,7 @@ const begin: Native = (call) => {
 /** All below a path: given as a function that adds to it, or that makes it. What documents it follows. */
 const nest: Native = (call) => {
   const { tracer, args, module } = call
-  const inner = routerValue(routes, Routers.of(tracer).make(style))
+  const inner = routerValue(routes, Routers.of(tracer).make(lenient))
   const fill = args.slice(1).find(({ is }) => is === 'function') ?? args.at(-1) ?? unknown
   const made = oneOf(fill.is === 'function' ? tracer.call(fill, [inner], module) : fill)
   const router = made.is === 'outside' && made.data instanceof Router ? made.data : (inner.data as Router)
@@ -102,7 +105,7 @@ const nest: Native = (call) => {
 
 /** `nest(path("/users"), route(GET("/"), handler::all))`, by itself */
 const nested: Native = (call) =>
-  nest({ ...call, self: routerValue(routes, Routers.of(call.tracer).make(style)) })
+  nest({ ...call, self: routerValue(routes, Routers.of(call.tracer).make(lenient)) })
 
 const merge: Native = (call) => {
   for (const one of call.args.flatMap(allOf)) {

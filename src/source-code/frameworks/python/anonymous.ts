@@ -547,7 +547,8 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
   // `return login_required(view)(*args)`
   const guard = first.is === 'function' || isView(first) ? foreignDecorator(path) : undefined
   if (guard) return native(() => way.obey(guard, first))
-  if (makesError.test(path)) return undefined
+  // `HttpResponseForbidden()` is an answer, and no error.
+  if (makesError.test(path) && !/\bHttpResponse\w+$/.test(path)) return undefined
   // `has_group(user, groups)`
   if (args.some(isVisitor)) return missing
   return responseOf(path, args) ?? (servesAll.test(path) && !args.some(isMissing) ? unknown : undefined)

@@ -27,10 +27,11 @@ import { ninjaCalls } from './django-ninja'
 import { pageKnowledge } from './django-pages'
 import { readAll } from './django-paths'
 import { hasAttribute, safeMethods } from './django-permissions'
+import { putThere } from './django-put'
 import { settingNamed } from './django-settings'
 import { style, urlCalls } from './django-urls'
 import { chosen, mappingOf, narrowed } from './django-views'
-import type { MadeResponse } from './responses'
+import { type MadeResponse, setLater } from './responses'
 
 const response =
   (usual?: string): Native =>
@@ -153,6 +154,7 @@ export const djangoRest: Framework = {
     ),
     ...each('django.http.HttpResponseRedirect django.shortcuts.redirect', bare('302')),
     'django.http.HttpResponsePermanentRedirect': bare('301'),
+    ...setLater,
     'django.http.HttpResponseNotAllowed': bare('405'),
     ...each('django.http.FileResponse django.http.StreamingHttpResponse', file),
     'django.apps.apps.get_app_configs': installed,
@@ -220,6 +222,7 @@ export const djangoRest: Framework = {
       }),
       FILES: uploaded.files,
       method: (_: Value, { contract }: Call['tracer']) => contract.methodAsked,
+      '*': putThere,
     }),
     'django.form.cleaned_data': (self) => Shape.in(self)?.value,
     'django.serializer.data': (self) => Shape.in(self)?.value,

@@ -17,6 +17,7 @@ import {
   type Of,
   objectOf,
   plain,
+  something,
   type Thing,
   unknown,
 } from './things'
@@ -51,6 +52,7 @@ export class Expressions {
     // `request.method === 'OPTIONS'` is known, so no later test hangs on it.
     if (found.is === 'plain' && typeof found.value === 'boolean') this.way.isRouteAsked = isRouteAsked
     if (found.is === 'plain' || !readsSetting.test(one.is)) return found
+    if (this.way.settled.size > 0 && this.way.settled.has(JSON.stringify(one))) return something
     const setting = this.way.language.setting?.(this.way, one, names)
     if (setting || found !== unknown) return setting ?? found
     if (one.is === 'call' && isOfStart(one, names)) return this.#started(one, names.scope)

@@ -165,6 +165,8 @@ export abstract class Way {
   foreign: SignIn | undefined
   /** Where the code looked for something that shows who sends the request. */
   readonly looked: Looked[] = []
+  /** The settings that are there on this path, as their code. */
+  readonly settled = new Set<string>()
   /** The names of the members that were given a value. */
   readonly filled = new Set<string>()
   /** All that were followed on it. */
