@@ -24,6 +24,7 @@ import { splitLines } from '../../review/model/lines'
 import { lostBeginning } from '../../review/model/records'
 import { builtReader } from '../../source-code/test/built-reader'
 import { projectOf, reviewer } from './test/reviewed-project'
+import { needPackages } from './write-drafts'
 
 let program = ''
 beforeAll(async () => {
@@ -662,6 +663,17 @@ test('new tests never take the place of a file, and take nothing along when they
   expect(await writeTests([draft('test/b.test.ts')])).toMatchObject({ success: true, installNeeded: true })
   expect(questions.at(-1)).toMatchObject({ kind: 'confirm', values: { files: 'test/b.test.ts' } })
   expect(readFileSync(join(root, 'a.test.ts'), 'utf8')).toBe('mine\n')
+})
+
+test('new tests that use a package need it declared and installed', async () => {
+  const { root } = projectOf({
+    'package.json': '{"devDependencies": {"@our/here": "1", "away": "1"}}',
+    'node_modules/@our/here/index.js': '',
+    'node_modules/undeclared/index.js': '',
+  })
+  const needs = (name: string) => needPackages(root, [{ path: 'a.test.ts', content: `import '${name}'\n` }])
+  expect(await Promise.all(['@our/here/part', 'node:fs', './a'].map(needs))).toEqual([false, false, false])
+  expect(await Promise.all(['away', 'undeclared'].map(needs))).toEqual([true, true])
 })
 
 test('checks run after the user has seen their commands, and end when they are stopped', async () => {
