@@ -23,6 +23,7 @@ import type { FirstChanges } from '../../bridge/services/quality'
 import { splitLines } from '../../review/model/lines'
 import { lostBeginning } from '../../review/model/records'
 import { builtReader } from '../../source-code/test/built-reader'
+import { Project } from './project'
 import { projectOf, reviewer } from './test/reviewed-project'
 import { needPackages } from './write-drafts'
 
@@ -420,6 +421,33 @@ test('the symbols of a large project are read once, also by who starts again', a
   const newer = reviewer(helpless, folder)
   granted(await newer.choose(root))
   expect(granted(await newer.scan()).snapshot.symbolMap.files).toEqual({})
+})
+
+test('nobody looks for names in what a tool has packed', async () => {
+  const { root } = projectOf({ 'a.js': 'const a = 1\n'.repeat(99), 'packed.js': 'const a=1;'.repeat(200) })
+  const project = await Project.open(root)
+  await project.read()
+  expect([...project.files].map(([path, { isPacked }]) => [path, isPacked])).toEqual([
+    ['a.js', false],
+    ['packed.js', true],
+  ])
+})
+
+test('a file is read again that may have been written in the moment in which git has looked at it', async () => {
+  const { root, write, commit } = projectOf({ 'a.ts': 'one\n' })
+  const [file, index] = [join(root, 'a.ts'), join(root, '.git/index')]
+  utimesSync(file, 1000, 1000)
+  commit()
+  const isUnread = async () => {
+    const project = await Project.open(root)
+    const head = await project.repository!.head()
+    await project.read({ before: () => project.repository!.stateAt(head!.id) })
+    return project.files.get('a.ts')!.isUnread ?? false
+  }
+  expect(await isUnread()).toBe(true)
+  write('a.ts', 'two\n')
+  for (const path of [file, index]) utimesSync(path, 1000, 1000)
+  expect(await isUnread()).toBe(false)
 })
 
 test('secrets of a project are neither shown nor kept', async () => {
