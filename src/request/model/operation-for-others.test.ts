@@ -98,3 +98,10 @@ test('what one place tells to be secret stands nowhere else in the operation', (
   const operation = { description: 'Try it with k2Nb7mWq4RjT.', 'x-sse': { url: 'https://a.test' } }
   expect(operationForOthers(operation, { secrets }).description).toBe('Try it with {{apiKey}}.')
 })
+
+test('no secret takes the name of a variable that holds something else', () => {
+  const given = new Map<string, string>()
+  const operation = { 'x-mcp': { arguments: { pin: 1234 } } }
+  const shared = operationForOthers(operation, { given, isTaken: (name) => name === 'pin' })
+  expect([shared, ...given]).toEqual([{ 'x-mcp': { arguments: { pin: '{{pin_2}}' } } }, ['1234', 'pin_2']])
+})

@@ -1,6 +1,10 @@
 import { expect, test } from 'vitest'
 import { parameterKey } from './saved-debug-request'
-import { holdsCredentials, requestWithoutCredentials } from './without-credentials'
+import {
+  holdsCredentials,
+  protocolsWithoutCredentials,
+  requestWithoutCredentials,
+} from './without-credentials'
 
 test.each([
   ['cookie', 'lang', 'de', 'de'],
@@ -26,4 +30,6 @@ test.each([
 test('an address is kept without who signs in with it, and without its key', () => {
   const url = 'https://me:pa:ss@a.test:8080/x?page=2&api_key=k#top'
   expect(requestWithoutCredentials({ url }).url).toBe('https://a.test:8080/x?page=2&api_key=#top')
+  const agent = (agentCardUrl: string) => ({ 'x-a2a': { agentCardUrl } })
+  expect(protocolsWithoutCredentials(agent(url))).toEqual(agent('https://a.test:8080/x?page=2&api_key=#top'))
 })

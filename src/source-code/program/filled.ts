@@ -38,7 +38,7 @@ export function thereAt(
   values: readonly Value[],
   { module }: Scope,
 ): readonly Value[] {
-  const asked = /^(?:php|csharp)$/.test(module.language) ? askedIn(test) : undefined
+  const asked = /^(?:php|csharp|python)$/.test(module.language) ? askedIn(test) : undefined
   const isSame = asked && JSON.stringify(written[asked.way]) === JSON.stringify(asked.of)
   return isSame ? values.map((value, at) => (at === asked.way ? notNull(value) : value)) : values
 }
@@ -50,7 +50,12 @@ const isEmpty = (value: Value): boolean =>
 
 /** `$order->label ?? 'none'`: what stands there is never null. */
 export function notNull(value: Value): Value {
-  if (value.is === 'either') return eitherOf(value.of.map(notNull))
+  if (value.is === 'either') {
+    const there = value.of.filter((one) => one.is !== 'constant' || one.value !== null)
+    return there.length > 0 ? eitherOf(there.map(notNull)) : value
+  }
+  if (value.is === 'instance' && value.typed.type.is === 'nullable')
+    return { ...value, typed: { ...value.typed, type: value.typed.type.of } }
   if (value.is !== 'shaped') return value
   const { type, anyOf, ...rest } = value.schema
   const isThere = (one: unknown) => one !== 'null' && recordOf(one).type !== 'null'

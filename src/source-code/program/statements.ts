@@ -509,7 +509,7 @@ export class Statements {
         return false
       case 'set': {
         const value = this.tracer.evaluate(one.value, scope)
-        if (isFresh(one.value)) this.#way.made.add(value)
+        if (isFresh(one.value) || value.is === 'outside') this.#way.made.add(value)
         if (one.to.is === 'name') frame.fields.delete(one.to.name)
         this.assign(one.to, value, scope)
         return false
@@ -639,7 +639,7 @@ export class Statements {
   #let(one: Extract<Statement, { is: 'let' }>, found: Value, scope: Scope): void {
     const value = this.#ownCopy(one, found, scope)
     if (typeof one.to === 'string') this.#way.names.add(one.to)
-    if (one.value && isFresh(one.value)) this.#way.made.add(value)
+    if (one.value && (isFresh(one.value) || value.is === 'outside')) this.#way.made.add(value)
     const isBegun = one.value?.is === 'object' && one.value.entries.length === 0 && !one.value.type
     if (isBegun && value.is === 'object' && scope.module.language === 'javascript') value.isBegun = true
     if (value.is === 'function' && typeof one.to === 'string' && !value.code.name) value.name ??= one.to
@@ -971,7 +971,8 @@ export class Statements {
       owner.items.push(value)
     } else if (name && /^(?:outside|function|list)$/.test(owner.is)) {
       if (owner.is === 'outside') {
-        const call = { ...this.tracer.callOf([value], scope.module), self: owner }
+        // `if is_new: response.status_code = 201` changes one that others may get as it was.
+        const call = { ...this.tracer.callOf([value], scope.module), self: owner, data: { isSure: isOwn } }
         this.tracer.native(`${owner.path}.${name}=`, call)
       }
       this.members.put(owner, name, value)

@@ -28,7 +28,10 @@ function readKind(auth: unknown, variables: ReadonlyMap<string, string>): Source
     case 'noauth':
       return null
     case 'apikey':
-      return apiKeyScheme(text('in') === 'query' ? 'query' : 'header', text('key') || 'Authorization')
+      return apiKeyScheme(
+        keyPlaces.find((place) => place === text('in')) ?? 'header',
+        text('key') || 'Authorization',
+      )
     case 'oauth2':
       return readOAuth2(text) ?? httpScheme('bearer')
     case 'oauth1':
@@ -48,6 +51,9 @@ function readKind(auth: unknown, variables: ReadonlyMap<string, string>): Source
       return httpScheme(auth.type)
   }
 }
+
+/** Beside headers; Postman itself knows no cookies here. */
+const keyPlaces = ['query', 'cookie'] as const
 
 /** A list of pairs in format 2.1, an object in 2.0. */
 function readFields(given: unknown): JsonObject {

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { mayNameSecret } from '../../../base/secret-name'
 import { i18n } from '../../../locales/i18n'
+import type { OpenApiDocument, Operation } from '../../../openapi/document'
 import { PROTOCOLS } from '../../../openapi/operation-protocol'
 import { applyBrowserAuth } from './apply-browser-auth'
 import type { AuthConfig } from './auth-config'
@@ -19,7 +20,7 @@ import {
   defaultAuthFor,
   isDesktopAuthKind,
 } from './capability-table'
-import { lacksAnyCredential, sentAuth } from './documented-auth'
+import { documentedAuth, lacksAnyCredential, sentAuth } from './documented-auth'
 import { secretsOfAuth } from './secrets-of-auth'
 import { authToKeep, sanitizeStoredAuth } from './stored-auth'
 
@@ -229,4 +230,43 @@ test('who has to show a key beside the sign-in lacks something until both are th
     keys: { app: { type: 'apikey', ...(value && { value }) } },
   })
   expect([undefined, 'k'].map((value) => lacksAnyCredential(signedIn(value)))).toEqual([true, false])
+})
+
+test('a document says how to sign in: by the first way that we can go, with all that it takes', () => {
+  const flow = {
+    authorizationUrl: 'https://a.test/in',
+    tokenUrl: 'https://a.test/token',
+    refreshUrl: 'https://a.test/again',
+  }
+  const document = {
+    openapi: '3.1.0',
+    paths: {},
+    components: {
+      securitySchemes: {
+        signed: { type: 'http', scheme: 'hawk' },
+        staff: { type: 'oauth2', flows: { authorizationCode: flow } },
+      },
+    },
+  } as unknown as OpenApiDocument
+  const operation: Operation = { security: [{ signed: [] }, { staff: ['read', 'write'] }] }
+  expect(documentedAuth(document, operation)).toEqual({
+    scheme: 'staff',
+    auth: {
+      type: 'oauth2',
+      oauth2: {
+        grantType: 'pkce',
+        authUrl: flow.authorizationUrl,
+        tokenUrl: flow.tokenUrl,
+        refreshUrl: flow.refreshUrl,
+        scope: 'read write',
+      },
+    },
+  })
+})
+
+test('a sign-in that only the document asks for goes out with what was filled in', () => {
+  const keys = { app: { type: 'apikey', key: 'X-App', value: 'k' } } as const
+  expect(sentAuth({ type: 'bearer', scheme: 'staff', keys })).toEqual({ type: 'none', keys })
+  const pasted: AuthConfig = { type: 'oauth2', scheme: 'staff', parameters: { accessToken: 'abc' } }
+  expect(sentAuth(pasted)).toEqual(pasted)
 })

@@ -27,10 +27,11 @@ import { ninjaCalls } from './django-ninja'
 import { pageKnowledge } from './django-pages'
 import { readAll } from './django-paths'
 import { hasAttribute, safeMethods } from './django-permissions'
+import { putThere } from './django-put'
 import { settingNamed } from './django-settings'
 import { style, urlCalls } from './django-urls'
 import { chosen, mappingOf, narrowed } from './django-views'
-import type { MadeResponse } from './responses'
+import { type MadeResponse, setLater } from './responses'
 
 const response =
   (usual?: string): Native =>
@@ -153,12 +154,15 @@ export const djangoRest: Framework = {
     ),
     ...each('django.http.HttpResponseRedirect django.shortcuts.redirect', bare('302')),
     'django.http.HttpResponsePermanentRedirect': bare('301'),
+    ...setLater,
     'django.http.HttpResponseNotAllowed': bare('405'),
     ...each('django.http.FileResponse django.http.StreamingHttpResponse', file),
     'django.apps.apps.get_app_configs': installed,
     // What it is handed is a test, and no view.
     'django.contrib.auth.decorators.user_passes_test': ({ args }) =>
       outside('django.contrib.auth.decorators.user_passes_test()', { data: args }),
+    'django.contrib.auth.decorators.user_passes_test()': ({ args, data }) =>
+      outside('django.contrib.auth.decorators.user_passes_test()()', { data, args }),
     ...each(
       'django.utils.translation.gettext_lazy django.utils.translation.gettext',
       (({ args }) => args[0]) as Native,
@@ -220,6 +224,7 @@ export const djangoRest: Framework = {
       }),
       FILES: uploaded.files,
       method: (_: Value, { contract }: Call['tracer']) => contract.methodAsked,
+      '*': putThere,
     }),
     'django.form.cleaned_data': (self) => Shape.in(self)?.value,
     'django.serializer.data': (self) => Shape.in(self)?.value,

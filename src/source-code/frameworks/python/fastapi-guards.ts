@@ -124,11 +124,14 @@ function meet(reading: Reading, value: Value, typed?: Typed, of?: Parameter): Fa
   const before = contract.guards.length
   const facts = factsFor(reading, askedBy(to.code), to.scope, true)
   const { guard, gives } = outcomeOf(reading.tracer, to, facts)
-  // A scheme of the framework says more than what is read besides.
-  const named = contract.guards.slice(before).find((one) => one.by)?.by
+  // A scheme of the framework says more than what is read besides; of several that only look, any is enough.
+  const schemes = contract.guards.slice(before).filter((one) => one.by)
+  const [named, ...or] = schemes.some(({ does }) => does === 'asks')
+    ? schemes.slice(0, 1).map(({ by }) => by!)
+    : schemes.flatMap(({ by, or = [] }) => [by!, ...or])
   const isHidden = guard.does !== 'asks' && askedBy(to.code) !== to.code.parameters
   const does = isHidden ? 'unknown' : guard.does
-  contract.guards.push(named ? { does, by: named } : { ...guard, does })
+  contract.guards.push(named ? { does, by: named, ...(or.length > 0 && { or }) } : { ...guard, does })
   return gives
 }
 

@@ -47,7 +47,7 @@ import { readInvenio } from './flask-invenio'
 import { jsonApiCalls } from './flask-jsonapi'
 import { parserCalls } from './flask-parsers'
 import { aroundAll, decoratorsOf, nameSession } from './guards'
-import { type MadeResponse, responseIn } from './responses'
+import { type MadeResponse, responseIn, setLater } from './responses'
 import { methodsIn } from './starlette'
 import { answeredAround, hollow, withDecorators } from './wrapped-handlers'
 
@@ -579,12 +579,7 @@ export const flask: Framework = {
       is: 'shaped' as const,
       schema: { type: 'string' },
     })),
-    // `response = jsonify(…); response.status_code = 403`
-    'response.status_code=': ({ self, args }) => {
-      const [made, status] = [responseIn(oneOf(self)), statusOf(args[0])]
-      if (made && status) made.status = status
-      return unknown
-    },
+    ...setLater,
     ...each('flask.send_file flask.send_from_directory', (({ named }) =>
       outside('response', {
         data: {

@@ -1,3 +1,4 @@
+import { recordOf } from '../../../base/record'
 import { type Call, type Knowledge, methodsOf, type Native } from '../../program/natives'
 import { oneOf, outside, plainTextOf, shaped, unknown, type Value } from '../../program/values'
 import { binary, each } from '../../types/basics'
@@ -63,4 +64,14 @@ export const starletteResponses: Knowledge = {
 export function responseIn(value: Value): MadeResponse | undefined {
   const one = value.is === 'object' ? oneOf(value.members.get('super')) : value
   return one.is === 'outside' && one.path === 'response' ? (one.data as MadeResponse) : undefined
+}
+
+/** `response = jsonify(…); response.status_code = 403`; if only some get that, either may be the status. */
+export const setLater: Record<string, Native> = {
+  'response.status_code=': ({ self, args, tracer, data }) => {
+    const [made, status] = [responseIn(oneOf(self)), statusOf(args[0])]
+    if (made && status && recordOf(data).isSure) made.status = status
+    else if (made && status) tracer.contract.reply({ ...made, status })
+    return unknown
+  },
 }

@@ -17,6 +17,7 @@ import {
   type Of,
   objectOf,
   plain,
+  something,
   type Thing,
   unknown,
 } from './things'
@@ -51,6 +52,7 @@ export class Expressions {
     // `request.method === 'OPTIONS'` is known, so no later test hangs on it.
     if (found.is === 'plain' && typeof found.value === 'boolean') this.way.isRouteAsked = isRouteAsked
     if (found.is === 'plain' || !readsSetting.test(one.is)) return found
+    if (this.way.settled.size > 0 && this.way.settled.has(JSON.stringify(one))) return something
     const setting = this.way.language.setting?.(this.way, one, names)
     if (setting || found !== unknown) return setting ?? found
     if (one.is === 'call' && isOfStart(one, names)) return this.#started(one, names.scope)
@@ -324,7 +326,8 @@ export class Expressions {
     // `roles?.includes('visitor')`
     const isNothing = self.is === 'plain' && (self.value ?? undefined) === undefined && !self.isMissed
     if (isNothing && way.module.language === 'javascript') return self
-    const lacking = isMissing(self) && !isIfThere(to) ? way.language.lacking?.(way, to.name, args) : undefined
+    const lacking =
+      isMissing(self) && !isIfThere(to) ? way.language.lacking?.(way, to.name, args, self) : undefined
     if (lacking) return lacking
     const called = way.member(self, to.name)
     if (one.makes) return way.make(called, args)

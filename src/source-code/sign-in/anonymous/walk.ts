@@ -422,9 +422,12 @@ export class Walk extends Way {
     const before = this.missedAfter
     for (const { when, body } of ways) {
       const test = when && this.evaluate(when, names)
-      const isFilled = test && this.truthOf(test) === undefined && fillsGap(when, body)
-      if (test && !isFilled && !this.decide(test, when)) {
-        if (isMissed(test)) {
+      const isOpen = test && this.truthOf(test) === undefined
+      const isFilled = isOpen && fillsGap(when, body)
+      const holds = !test || isFilled || this.decide(test, when)
+      if (isOpen && !isFilled) this.#settle(when!, holds, names)
+      if (!holds) {
+        if (isMissed(test!)) {
           const sought = when?.is === 'name' ? names.soughtAs(when.name) : undefined
           if (sought && onlyRefuses(body)) sought.isUnwanted = true
           this.#missSets(body, names)
@@ -438,6 +441,13 @@ export class Walk extends Way {
     // `if (user) greet(user); …`: what follows happens whoever asks.
     if (!ways.some(({ body }) => mayLeave(body))) this.missedAfter = before
     return undefined
+  }
+
+  /** `if not settings.KEY: return forbidden()`: behind that, there is one. */
+  #settle(test: Expression, holds: boolean, names: Names): void {
+    if (test.is === 'not') this.#settle(test.of, !holds, names)
+    else if (holds && test.is === 'member' && isOfSettings(test.of, names))
+      this.settled.add(JSON.stringify(test))
   }
 
   /** `if (token) isValid = true`: it stays false because the request is anonymous. */

@@ -101,7 +101,7 @@ export interface Language {
   /** What a method of the program gives whose name says enough: `Result.error(…)` */
   gives?(way: Way, code: FunctionCode): Thing | undefined
   /** What a method gives where there is nothing to call it on: `find(token).orElseThrow()`. */
-  lacking?(way: Way, name: string, args: Given): Thing | undefined
+  lacking?(way: Way, name: string, args: Given, self: Thing): Thing | undefined
   /** Whether something that the framework hands over is of this class. */
   isOf?(one: Thing, name: string): boolean | undefined
   /** How users sign in where the code reads only their session. */
@@ -165,6 +165,8 @@ export abstract class Way {
   foreign: SignIn | undefined
   /** Where the code looked for something that shows who sends the request. */
   readonly looked: Looked[] = []
+  /** The settings that are there on this path, as their code. */
+  readonly settled = new Set<string>()
   /** The names of the members that were given a value. */
   readonly filled = new Set<string>()
   /** All that were followed on it. */
