@@ -62,8 +62,10 @@ export function sidecarOf({ operations, components }: ScanProject, document: Ope
 export interface OpenParts {
   /** Fields and types that are open, or lead to such. */
   names: ReadonlySet<string>
-  /** Of a whole answer, nothing is known. */
-  isAnswer: boolean
+  /** Something is open of what is sent with a request. */
+  isAsked: boolean
+  /** Something is open of what is answered. */
+  isAnswered: boolean
 }
 
 /**
@@ -85,10 +87,17 @@ export function gapReviewsOf(
     const isWanted = shapes ? shapes.includes(pathShape(reference)) : gaps.length > 0
     if (!isWanted) return []
     const places = openPlaces(toOperation(operation), schemas)
-    const types = namedSchemas(operation, schemas).filter((name) => !known.saysAll(schemas[name]))
+    // What errors say is no question.
+    const responses = operation.responses.filter(({ statusCode }) => !/^[45]/.test(statusCode))
+    const types = namedSchemas({ ...operation, responses }, schemas).filter(
+      (name) => !known.saysAll(schemas[name]),
+    )
+    const open = [...places, ...gaps]
+    const isOpen = (kind: RegExp) => open.length === 0 || open.some((one) => kind.test(one))
     const handlerSource = sourceOf(reference, {
       names: new Set([...fieldsOn(places), ...types]),
-      isAnswer: places.some((place) => /^responses[^)]*\)$/.test(place)),
+      isAsked: isOpen(/^(?:requestBody|body|query|header)/),
+      isAnswered: isOpen(/^(?:response|sse)/),
     })
     if (!handlerSource) return []
     return [{ id: reference, method, path, gaps, request: { handlerSource, gaps, contract: operation } }]

@@ -313,7 +313,11 @@ test('a model is asked for what it may say, and understood whatever it writes ar
   const { ask } = scanner([], { post })
   const propose = (...gaps: string[]) => {
     const schema = { type: 'string', example: 'ghp_16C7e42F292c6912E7710c838347Ae178B4a' }
-    const contract = { responses: [{ statusCode: '200', content: [{ mediaType: 'text/plain', schema }] }] }
+    const responses = [
+      { statusCode: '200', content: [{ mediaType: 'text/plain', schema }] },
+      { statusCode: '404', description: 'None', content: [{ mediaType: 'text/plain', schema: {} }] },
+    ]
+    const contract = { responses }
     const request = { handlerSource: 'a()', gaps, contract, schemas: { Token: schema } }
     return ask('code-scan:propose-gap', { review: { id: '1', method: 'get', path: '/', gaps, request }, ai })
   }
@@ -322,7 +326,14 @@ test('a model is asked for what it may say, and understood whatever it writes ar
   expect(post).not.toHaveBeenCalled()
   expect(await propose('auth-unknown', 'body-unknown')).toMatchObject(insufficient)
   expect(post).toHaveBeenCalledOnce()
-  expect(post.mock.calls[0]![1].body, 'what a document keeps secret').not.toContain('ghp_')
+  const [, { body }] = post.mock.calls[0]!
+  expect(body, 'what a document keeps secret').not.toContain('ghp_')
+  expect(JSON.parse(JSON.parse(body).messages[1].content)).toMatchObject({
+    asked: ['bodySchema'],
+    open: ['requestBody: whether there is one, and what is in it'],
+    contract: { responses: { 404: { description: 'None' } } },
+  })
+  expect(body, 'what errors say').not.toContain('\\"404\\":{\\"description\\":\\"None\\",')
 })
 
 test('the snapshot of a scan stands in the folder as a file that people can read', async () => {

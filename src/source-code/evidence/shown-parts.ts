@@ -3,6 +3,7 @@ import type { Part } from './excerpts'
 
 /** Less of a long one says nothing. */
 const leastOfLong = 1500
+const leastLeft = 80
 
 /** As many parts as there is room for, each once. */
 export class ShownParts {
@@ -19,24 +20,42 @@ export class ShownParts {
     if (!part.text.trim() || this.#has(part) || isSecretFile(part.module.path)) return undefined
     // The handler is shown however long it is; of others, a half of what room there is.
     const fits = this.#parts.length === 0 || part.text.length <= this.left
-    const text = fits ? part.text : shortened(part.text, this.left / 2)
+    const text = fits ? part.text : shortened(part, this.left / 2)
     if (!text) return undefined
-    this.left -= text.length
     const shown = { ...part, text }
+    this.#takeOut(shown)
+    this.left -= text.length
     this.#parts.push(shown)
     return shown
   }
 
+  /** What was shown of a type is not shown again with it. */
+  #takeOut({ module, line, lastLine, is }: Part): void {
+    if (is !== 'type') return
+    const within = this.#parts
+      .slice(1)
+      .filter((one) => one.module === module && one.line >= line && one.lastLine <= lastLine)
+    for (const one of within) {
+      this.left += one.text.length
+      this.#parts.splice(this.#parts.indexOf(one), 1)
+    }
+  }
+
   #has(part: Part): boolean {
-    const { module, line, lastLine, isValue } = part
+    const { module, line, lastLine, is } = part
     return [...this.#parts, ...(part !== this.last && this.last ? [this.last] : [])].some(
       (one) =>
         one.module === module &&
         (line === one.line ||
           (line > one.line && lastLine <= one.lastLine) ||
           // Of a function that makes functions, what it makes is enough.
-          (isValue && line < one.line && lastLine >= one.lastLine)),
+          (is !== 'type' && line < one.line && lastLine >= one.lastLine)),
     )
+  }
+
+  /** There is no room for more than a few lines. */
+  get isFull(): boolean {
+    return this.left < leastLeft
   }
 
   get text(): string {
@@ -46,9 +65,10 @@ export class ShownParts {
   }
 }
 
-/** The beginning and the end of a long function: what it asks for, and what it answers. */
-function shortened(text: string, most: number): string | undefined {
+/** The beginning and the end of a long function: what it asks for, and what it answers. A type has its fields before all else. */
+function shortened({ text, is }: Part, most: number): string | undefined {
   if (most < leastOfLong) return undefined
-  const [start, end] = [text.lastIndexOf('\n', most * 0.6), text.indexOf('\n', text.length - most * 0.4)]
+  const start = text.lastIndexOf('\n', most * (is === 'type' ? 1 : 0.6))
+  const end = is === 'type' ? text.length : text.indexOf('\n', text.length - most * 0.4)
   return start < 0 || end < 0 ? undefined : `${text.slice(0, start)}\n…${text.slice(end)}`
 }

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
-import { scanProject } from './scan-project'
+import { scanProject } from '../scan/scan-project'
 
 /** The code that is shown with the first operation of a program. */
 async function shownOf(files: Record<string, string>, ...open: string[]): Promise<string[]> {
@@ -13,7 +13,9 @@ async function shownOf(files: Record<string, string>, ...open: string[]): Promis
   }
   const { project, sourceOf } = await scanProject(root, () => {})
   const { method, path } = project.operations[0]!
-  return sourceOf(`${method} ${path}`, { names: new Set(open), isAnswer: true })!.split(/\n\n(?=--- )/)
+  return sourceOf(`${method} ${path}`, { names: new Set(open), isAsked: true, isAnswered: true })!.split(
+    /\n\n(?=--- )/,
+  )
 }
 
 test('the types that a handler names are shown, wherever they stand, and what runs before it comes last', async () => {
@@ -41,15 +43,15 @@ export async function trackersOf(wish): Promise<Tracker[]> { return client.call(
   const [first, ...others] = parts
   expect(first).toMatch(/^app\.post\([\s\S]*\n\)$/)
   expect(others.map((part) => part.split(' ')[1])).toEqual([
-    'trackers.ts:2',
     'inner.ts:1',
+    'trackers.ts:2',
     'types.ts:1',
     'app.ts:5',
   ])
-  expect(others[1]).toContain('name: z.string(),\n})')
+  expect(others[0]).toContain('name: z.string(),\n})')
 })
 
-test('of a long function the beginning and the end are shown, and a wrapper comes after what it wraps', async () => {
+test('of a long function the beginning and the end are shown, after shorter code that is as near', async () => {
   const work = "  if (wish.more) console.log('more')\n".repeat(800)
   const parts = await shownOf({
     'package.json': '{"dependencies":{"next":"1"}}',
@@ -65,10 +67,10 @@ export const GET = wrapped({
   })
   expect(parts.map((part) => part.split('\n')[0])).toEqual([
     'export const GET = wrapped({',
+    '--- wrapped.ts:1 ---',
     '--- find.ts:1 ---',
-    '--- wrapped.ts:2 ---',
   ])
-  expect(parts[1]).toMatch(/wish\.first[\s\S]*\n…\n[\s\S]*found: 1/)
+  expect(parts[2]).toMatch(/wish\.first[\s\S]*\n…\n[\s\S]*found: 1/)
 })
 
 test('an operation that a class answers is shown by that class, and by the kinds of things that it sends', async () => {
@@ -174,4 +176,48 @@ export type Street = string | { name: string }`,
     'checks.ts:1',
     'types.ts:5',
   ])
+})
+
+test('what makes the answer comes first, and what only tells of errors is left out', async () => {
+  const parts = await shownOf({
+    'package.json': '{"dependencies":{"express":"1"}}',
+    'app.ts': `import express from 'express'
+import * as Orders from './orders.service'
+import { messageOf } from './messages'
+import type { Handler } from './types'
+const app = express()
+const show: Handler<
+  { id: string }
+> = (request, response) => {
+  return Orders.find(request.params.id)
+    .andThen((order) => Orders.priced(order))
+    .map((order) => response.json(order.asPublic()))
+    .mapErr((error) => response.status(500).json(messageOf(error)))
+}
+app.get('/orders/:id', show)`,
+    'orders.service.ts': `export const priced = (
+  order: Order,
+): Result<
+  Order
+> => {
+  return { ...order, price: 1 }
+}
+export function find(id: string) {
+  return store.read(id)
+}`,
+    'messages.ts': 'export const messageOf = (error) => new OrderError(error)',
+    'types.ts': 'export type Handler<T> = (request: T) => void',
+    'order.model.ts': `OrderSchema.methods.asPublic = function () {
+  return { id: this.id }
+}`,
+  })
+  expect(parts[0]).toMatch(/^const show: Handler</)
+  expect(parts.slice(1).map((part) => part.split(' ')[1])).toEqual([
+    'app.ts:14',
+    'orders.service.ts:8',
+    'order.model.ts:1',
+    'orders.service.ts:1',
+    'types.ts:1',
+  ])
+  expect(parts[4]).toContain('price: 1 }\n}')
 })

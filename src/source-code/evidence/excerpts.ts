@@ -8,12 +8,11 @@ export interface Part {
   line: number
   lastLine: number
   text: string
+  is: 'function' | 'type' | 'value'
+  /** That of a function or a type. */
+  name?: string
   /** A type without its methods. */
   isOutline?: true
-  /** The name of a function. */
-  callable?: string
-  isValue?: true
-  isType?: true
 }
 
 /** Longer types are shown without their methods. */
@@ -28,47 +27,72 @@ export class Excerpts {
   /** A type as it is written, or a long one's outline. */
   type(type: Located<'type'>): Part {
     const { code, module } = type
-    const whole = this.part(module, firstLine(code), code.lastLine)
-    return whole.text.length > longestWhole ? this.outline(type) : { ...whole, isType: true }
+    const whole = this.#lines(module, firstLine(code), code.lastLine)
+    return whole.text.length > longestWhole ? this.outline(type) : { ...whole, is: 'type', name: code.name }
   }
 
   /** A type without its methods, but with the names of those that read something of it; not so `around` a handler. */
   outline({ code, module }: Located<'type'>, isAround = false): Part {
-    const whole = this.part(module, firstLine(code), code.lastLine)
+    const whole = this.#lines(module, firstLine(code), code.lastLine)
+    const fields = new Set(code.fields.map(({ name }) => name.toLowerCase()))
     const lines: (string | undefined)[] = whole.text.split('\n')
     for (const method of methodsIn(code)) {
       const [first, end] = [firstLine(method) - whole.line, method.lastLine - whole.line + 1]
       let from = first
       while (from > 1 && isAside.test(lines[from - 1] ?? '')) from--
-      const isShown = !isAround && (isRead.test(method.name) || method.marks.some(isOfData))
-      // Serializers of Python compute there what they send.
-      if (isShown && module.language === 'python' && end - first < 30) continue
+      const isMarked = method.marks.some(isOfData)
+      const isRest = isRead.test(method.name) && !fields.has(method.name.replace(isRead, '').toLowerCase())
+      const isShown = !isAround && (isMarked || isRest)
+      // Without a type, only its code says what it gives: serializers of Python compute there what they send.
+      if (isShown && !method.returns && end - first < 30) continue
       const named = lines.findIndex((line, at) => at >= first && line?.includes(`${method.name}(`))
       lines.fill(undefined, isShown && named >= 0 ? named + 1 : from, end)
     }
+    // Of comments, only what tools read says something surely: `@var int`.
+    const isSaid = (line: string | undefined) =>
+      line !== undefined && (!isComment.test(line) || /@(?!return|param|throws|see|inherit)/i.test(line))
     // The methods may still be shown, each by itself.
     return {
       ...whole,
+      is: 'type',
+      name: code.name,
       isOutline: true,
-      isType: true,
       lastLine: whole.line,
-      text: lines.filter((one) => one !== undefined).join('\n'),
+      text: lines.filter(isSaid).join('\n'),
     }
   }
 
   /** What begins in a line, until all of its brackets are closed. */
   statement(module: Module, line: number): Part {
     const lines = this.program.excerpt(module.path, line, line + mostLines).split('\n')
-    return { ...this.part(module, line, line + statementLength(lines) - 1), isValue: true }
-  }
-
-  part(module: Module, line: number, lastLine: number): Part {
-    return { module, line, lastLine, text: this.program.excerpt(module.path, line, lastLine) }
+    return { ...this.#lines(module, line, line + statementLength(lines) - 1), is: 'value' }
   }
 
   /** A function with its marks. */
   callable(module: Module, code: FunctionCode): Part {
-    return { ...this.part(module, firstLine(code), code.lastLine), callable: code.name }
+    const first = module.language === 'javascript' ? this.#beginning(module, code.line) : firstLine(code)
+    return {
+      ...this.#lines(module, Math.min(first, firstLine(code)), code.lastLine),
+      is: 'function',
+      name: code.name,
+    }
+  }
+
+  /** `export const list: Handler<Query, Cars> = (request) => …` may begin some lines above, with what it takes and gives. */
+  #beginning({ path }: Module, line: number): number {
+    const first = Math.max(1, line - mostAbove)
+    const above = this.program.excerpt(path, first, line).split('\n')
+    let at = above.length - 1
+    while (at > 0 && (/^\s*[>)}\]]/.test(above[at]!) || /[^=]=\s*$/.test(above[at - 1]!))) {
+      const depth = above[at]!.search(/\S/)
+      at--
+      while (at > 0 && above[at]!.search(/\S/) > depth) at--
+    }
+    return first + at
+  }
+
+  #lines(module: Module, line: number, lastLine: number): Omit<Part, 'is'> {
+    return { module, line, lastLine, text: this.program.excerpt(module.path, line, lastLine) }
   }
 }
 
@@ -79,7 +103,7 @@ const methodsIn = ({ methods, fields, inner }: TypeCode): FunctionCode[] => [
 ]
 
 /** What is sent of an object may be what these give. */
-export const isRead = /^(?:get|is)[A-Z_]/
+export const isRead = /^(?:get|is)(?:_|(?=[A-Z]))/
 /** `@JsonProperty("title") abstract String title();` */
 const isOfData = ({ name }: Mark) => /json|column|property/i.test(name)
 
@@ -88,10 +112,13 @@ const firstLine = ({ line, marks }: FunctionCode | TypeCode) =>
 
 /** A comment, or nothing. */
 const isAside = /^\s*(?:$|\/\/|\/?\*|#(?!\[))/
+const isComment = /^\s*(?:\/\/|\/?\*|#(?!\[)|$)/
 
 const mostLines = 300
-const goesOn = /[=,|&+([{.]\s*$/
-const isMore = /^\s*[.|&?]/
+/** What a function takes and gives is not written in more lines than these. */
+const mostAbove = 30
+const goesOn = /[=,|&+([{.<]\s*$/
+const isMore = /^\s*[.|&?>]/
 
 /** How many lines it takes until all brackets that open in them are closed. */
 function statementLength(lines: readonly string[]): number {

@@ -1,0 +1,123 @@
+import { type LanguageId, languageOf } from '../languages/languages'
+import { onceIn } from '../program/names'
+import type { Program } from '../program/program'
+import type { Module } from '../program/values'
+import { isTestFile } from '../test-files'
+
+/** Where something is defined. */
+export interface Place {
+  path: string
+  line: number
+}
+
+/** Of more things with one name, nobody knows which is meant. */
+const mostMeant = 3
+
+const types =
+  /^[ \t]*(?:[\w()]+[ \t]+){0,5}(?:class|interface|trait|struct|enum|record|type)[ \t]+(\w+)|^\t(\w+) (?:struct|interface) \{/gm
+
+const control = String.raw`(?!(?:if|for|while|switch|catch|return|else|do|new|throw|await|yield|case|using|lock|foreach|function)\b)`
+const methodOfClass = new RegExp(
+  String.raw`^[ \t]+${control}(?:[\w<>[\],.?@]+[ \t]+){1,7}(\w+)(?:<[^<>\n]*>)?\([^;\n]*$`,
+  'gm',
+)
+const methodOfScript = new RegExp(
+  [
+    String.raw`^[ \t]*(?:[a-z]+[ \t]+){0,4}function\*?[ \t]+(\w+)`,
+    String.raw`^export const (\w+)`,
+    String.raw`\.(\w+) = (?:async )?(?:function\b|\()`,
+    String.raw`^[ \t]+${control}(?:[a-z]+[ \t]+){0,4}(\w+)\??(?:<[^<>\n]*>)?\([^\n]*\)(?:: [^\n]+| \{)$`,
+    String.raw`^[ \t]+['"](\w+)['"],\n[ \t]+(?:async )?function\b`,
+    String.raw`^[ \t]+(?:(?:public|private|protected|static|async|override)[ \t]+){1,4}(\w+)(?:<[^<>\n]*>)?\($`,
+  ].join('|'),
+  'gm',
+)
+
+const functions: Record<LanguageId, RegExp> = {
+  javascript: methodOfScript,
+  java: methodOfClass,
+  csharp: methodOfClass,
+  python: /^[ \t]*(?:async )?def (\w+)/gm,
+  go: /^func (?:\([^)\n]*\) )?(\w+)/gm,
+  rust: /^[ \t]*(?:[\w()]+ ){0,4}fn (\w+)/gm,
+  php: /^[ \t]*(?:[a-z]+ ){0,4}function &?(\w+)/gm,
+}
+
+const plain = (text: string) => text.replace(/[^a-z0-9]/gi, '').toLowerCase()
+
+/** `property-naming-strategy: SNAKE_CASE`, `options.PropertyNamingPolicy = null`; what names columns says nothing of answers. */
+const naming = /^.*(?:property[-_]?naming|naming[-_]?(?:strateg|polic))\w*(?:\.\w+)?[ "']*[:=(].*$/gim
+const isOther = /hibernate|doctrine|\borm\b|physical|implicit|@JsonNaming|^\s*(?:\/\/|\*|#)/i
+const mostRules = 3
+
+/** Finds functions and types by their names alone, for where nobody tells what something is called on. */
+export class Definitions {
+  readonly #types = new Map<LanguageId, ReadonlyMap<string, Place[]>>()
+  readonly #functions = new Map<LanguageId, ReadonlyMap<string, Place[]>>()
+
+  readonly #naming = new Map<LanguageId, readonly string[]>()
+
+  constructor(private readonly program: Program) {}
+
+  type(name: string, { language }: Module): readonly Place[] {
+    const all = onceIn(this.#types, language, () => this.#read(language, types)).get(name) ?? []
+    return all.length === 1 ? all : []
+  }
+
+  /** @param owner what it is called on: `adminForms` may be a thing from `admin-forms.ts` */
+  function(name: string, { language }: Module, owner = ''): readonly Place[] {
+    const all =
+      onceIn(this.#functions, language, () => this.#read(language, functions[language])).get(name) ?? []
+    const [kind = ''] = /[A-Z]?[a-z]{3,}\d*$/.exec(owner) ?? []
+    for (const word of new Set([owner, kind].map(plain))) {
+      const own = word ? all.filter(({ path }) => plain(path).includes(word)) : []
+      if (own.length > 0 && own.length <= mostMeant) return own
+    }
+    // Things of packages have methods as `get` and `filter`, too.
+    return all.length <= mostMeant && /.[A-Z_]/.test(name) ? all : []
+  }
+
+  /** The lines that say how a program spells names in its answers, each after its place. */
+  naming({ language }: Module): readonly string[] {
+    return onceIn(this.#naming, language, () => {
+      const files = this.program.paths.filter(
+        (path) => languageOf(path)?.id === language && !isTestFile(path),
+      )
+      const settings = [...this.program.settings].map(([path, text]) => ({ path, text }))
+      const all = [...settings, ...files.map((path) => ({ path, text: this.#textOf(path) }))]
+      return all
+        .flatMap(({ path, text }) =>
+          (text.match(naming) ?? [])
+            .filter((line) => !isOther.test(line))
+            .map((line) => `--- ${path} ---\n${line}`),
+        )
+        .slice(0, mostRules)
+    })
+  }
+
+  #textOf(path: string): string {
+    return this.program.excerpt(path, 1, Number.POSITIVE_INFINITY)
+  }
+
+  #read(language: LanguageId, definition: RegExp): ReadonlyMap<string, Place[]> {
+    const found = new Map<string, Place[]>()
+    for (const path of this.program.paths) {
+      if (languageOf(path)?.id !== language) continue
+      const text = this.#textOf(path)
+      let [line, counted] = [1, 0]
+      for (const match of text.matchAll(definition)) {
+        for (
+          let at = text.indexOf('\n', counted);
+          at >= 0 && at < match.index;
+          at = text.indexOf('\n', at + 1)
+        ) {
+          line++
+          counted = at + 1
+        }
+        const name = match.slice(1).find((one) => one !== undefined)!
+        onceIn(found, name, () => []).push({ path, line })
+      }
+    }
+    return found
+  }
+}

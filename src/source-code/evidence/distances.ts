@@ -1,0 +1,139 @@
+import type { OpenParts } from '../../codescan/model/scan-result'
+import { type Part, quoted } from './excerpts'
+
+/** How far what a line names is from what the contract leaves open. */
+const away = { leading: 1, beside: 3, aside: 8 }
+
+/** Code so many lines from an answer has less to do with it. */
+const longestDetour = 15
+
+const comment = /^\s*(?:\/\/|#(?!\[)|\*|\/\*)/
+/** In PHP, classes are also named in quotes. */
+const unlessClass = (text: string) => (text.includes('\\') ? text.slice(1, -1) : "''")
+/** These have half of the program at hand: `func (h *Handler) list()`, `List([FromServices] Connection connection)` */
+const holders = /^func \([^)\n]*\)|\[FromServices\]\s*[\w.]+|\bState<[\w:<>]+/g
+/** `User`, `models.User`, `$this->users->find(` */
+const names = /[A-Za-z_][\w$]*(?:(?:\??\.|::|->|\\)[A-Za-z_][\w$]*)*\(?/g
+
+/** `.mapErr((error) => {`, `} catch (e) {`, `if err != nil {`: what stands in there tells how it fails. */
+const failing =
+  /\b(?:catch|except|rescue|map_?err|or_?else|on_?error)\b|\berr\w*\s*!==?\s*(?:nil|null)|\bif\s*\(?\s*err\w*\s*\)?|\bis_?err(?:or)?\(|\bErr\(\w*\)\s*=>/i
+/** `const found = find(id).catch(() => null)` does more than that. */
+const works = /^\s*(?:const|let|var|return|await|\w+(?:, \w+)* :?=)(?!\w)/
+const fails =
+  /\b(?:throw|raise|panic|abort\w*|reject|bail!|Err\()|\b(?:log(?:ger|ging)?|console)\b\??\.|^\s*(?:trace|debug|info|warn|error)!\(/i
+const answers =
+  /\b(?:return|yield)\b|\b(?:res|resp|response|reply|ctx|c|w|writer)\b.*\(|\.(?:json|send|render|write\w*|body)\(|\b(?:Ok|Some|Json)\(/i
+const takes =
+  /\b(?:req|request|body|query|params?|inputs?|forms?|payload|dto|command|fields?)\b|valid|schema|bind|decode|parse|extract/i
+/** `match found {`, `with find(id) as found:` give what stands in them something to work with. */
+const providing = /^\s*(?:match|switch|with|using|for(?:each)?|(?:if|while) let)\b/
+/** The end of what a function says of itself: `): Promise<User> {`, `) -> User:` */
+const begins = /(?:[{:]|=>)\s*$/
+/** What stands before one of these gets a value in this line: `const all = …`, `(user) => …`, `for user in …`, `all.push(…)` */
+const giving = /(?<![=!<>])=(?![=>])|=>|\bin\b|\bas\b|\.(?:push|append|add|put|set\w*)\(/
+const saysNothing =
+  /^(?:return|await|async|this|self|res|response|request|req|json|ctx|context|status|const|let|var|null|none|true|false|new|map|then|if|for)$/i
+
+/** A line of code, and what it names. */
+interface Line {
+  away: number
+  names: readonly string[]
+  /** Its words, without regard to how they are spelled. */
+  words: readonly string[]
+}
+
+/** `createdAt`, `created_at` and `CreatedAt` */
+export const plain = (name: string) => name.replaceAll('_', '').toLowerCase()
+
+/** Says of all that a part names how near to the open parts of a contract it stands. */
+export class Distances {
+  readonly #lines = new Map<string, readonly Line[]>()
+
+  /** How far each name in a part is from the open parts, by its nearest place; the part itself is so far from them. */
+  of(part: Part, { names, isAsked, isAnswered }: OpenParts, distance: number): ReadonlyMap<string, number> {
+    const { module, line, text } = part
+    const key = `${module.path} ${line} ${text.length} ${isAsked} ${isAnswered}`
+    const lines = this.#lines.get(key) ?? linesOf(part, isAsked, isAnswered)
+    this.#lines.set(key, lines)
+    const open = new Set([...names].map(plain))
+    const found = new Map<string, number>()
+    for (const one of lines) {
+      // What stands beside an open field is nearer to it than what led here.
+      const isOpen = one.away < away.aside && one.words.some((word) => open.has(word))
+      const far = isOpen ? distance / 2 + 0.3 : distance + one.away
+      for (const name of one.names) found.set(name, Math.min(far, found.get(name) ?? far))
+    }
+    return found
+  }
+}
+
+function linesOf(part: Part, isAsked: boolean, isAnswered: boolean): Line[] {
+  const lines = part.text
+    .split('\n')
+    .map((line) => (comment.test(line) ? '' : line.replace(holders, '').replace(quoted, unlessClass)))
+  const distances = part.is === 'type' ? lines.map(() => away.leading) : leadingIn(lines, isAsked, isAnswered)
+  for (const { from, to } of failuresIn(lines)) distances.fill(away.aside, from, to)
+  return lines.map((line, at) => ({
+    away: distances[at]!,
+    names: line.match(names) ?? [],
+    words: (line.match(/\w+/g) ?? []).map(plain),
+  }))
+}
+
+const depthOf = (line: string) => line.search(/\S/)
+
+/** The line after the last one that stands deeper than this one. */
+function endOf(lines: readonly string[], from: number): number {
+  const depth = depthOf(lines[from]!)
+  let to = from + 1
+  while (to < lines.length && (depthOf(lines[to]!) < 0 || depthOf(lines[to]!) > depth)) to++
+  return to
+}
+
+function failuresIn(lines: readonly string[]): { from: number; to: number }[] {
+  const found: { from: number; to: number }[] = []
+  for (let at = 0; at < lines.length; at++) {
+    const line = lines[at]!
+    if (failing.test(line)) found.push({ from: works.test(line) ? at + 1 : at, to: endOf(lines, at) })
+    else if (fails.test(line)) found.push({ from: at, to: at + 1 })
+    at = Math.max(at, (found.at(-1)?.to ?? 0) - 1)
+  }
+  return found
+}
+
+/** Follows what is answered back to where it comes from, and what is asked for to where it is read. */
+function leadingIn(lines: readonly string[], isAsked: boolean, isAnswered: boolean): number[] {
+  const distances = lines.map((line) => (isAsked && takes.test(line) ? away.leading : away.beside))
+  if (!isAnswered) return distances
+  const failures = new Set(
+    failuresIn(lines).flatMap(({ from, to }) => lines.slice(from, to).map((_, at) => from + at)),
+  )
+  const last = lines.findLastIndex((line) => /\w/.test(line))
+  const wanted = new Set<string>()
+  const isWanted = (line: string) => {
+    const at = line.search(giving)
+    return at > 0 && (line.slice(0, at).match(/\w+/g) ?? []).some((word) => wanted.has(word))
+  }
+  let answered = last
+  distances.fill(away.leading, 0, lines.findIndex((line) => begins.test(line)) + 1)
+  for (let at = last; at >= 0; at--) {
+    const line = lines[at]!
+    if (failures.has(at)) continue
+    const isUsed = () => distances.slice(at + 1, endOf(lines, at)).some((one) => one < away.beside)
+    if (providing.test(line) && isUsed()) distances[at] = away.leading
+    const isAnswer = at === last || answers.test(line)
+    if (!isAnswer && !isWanted(line)) continue
+    // `return (` alone only begins an answer.
+    if (isAnswer && !/^\s*return\W*$/.test(line)) answered = at
+    const to = endOf(lines, at)
+    for (let inner = at; inner < to; inner++) {
+      if (failures.has(inner)) continue
+      // In a chain of calls, the last ones make what is answered.
+      const detour = Math.min(1, Math.abs(answered - inner) / longestDetour)
+      distances[inner] = Math.min(distances[inner]!, away.leading + detour)
+      for (const word of lines[inner]!.match(/\w{2,}/g) ?? []) if (!saysNothing.test(word)) wanted.add(word)
+    }
+  }
+  return distances
+}

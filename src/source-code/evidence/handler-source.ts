@@ -1,0 +1,184 @@
+import type { OpenParts } from '../../codescan/model/scan-result'
+import type { FunctionCode } from '../code'
+import { codeOf } from '../frameworks/handler-code'
+import type { Route } from '../frameworks/routes'
+import type { Contract } from '../program/contract'
+import { onceIn } from '../program/names'
+import type { Tracing } from '../program/natives'
+import { once } from '../program/once'
+import type { Located, Module } from '../program/values'
+import { Distances } from './distances'
+import { Excerpts, type Part } from './excerpts'
+import { NamedCode } from './named-code'
+import { ShownParts } from './shown-parts'
+
+/** So much text is as far to go as one step from name to name. */
+const step = 4000
+/** What is farther away says nothing of the open parts. */
+const farthest = 7
+
+/** These tell how an operation fails, or who may call it. */
+const isOfRefusal = {
+  type: /(?:error|exception|guard|policy|logger)s?$/i,
+  function: /error|exception|guard|permission|logger|audit/i,
+}
+/** What such a type has does something: it is called, not sent. */
+const isActing = /(?:service|repository|controller|handler|manager|client|provider|factory|state)(?:impl)?$/i
+const isOfRequest = /(?:request|command|input|params|query)$/i
+
+/** Finds the code that tells what operations take and answer. */
+class HandlerSources {
+  readonly #excerpts: Excerpts
+  readonly #named: NamedCode
+  readonly #distances = new Distances()
+
+  constructor(tracer: Tracing) {
+    this.#excerpts = new Excerpts(tracer.program)
+    this.#named = new NamedCode(tracer, this.#excerpts)
+  }
+
+  /**
+   * The handler, and below it the types, values and functions that it names, then what those name, each after a line with
+   * its place: first what leads to the open parts of the contract. What runs before the handler comes last.
+   *
+   * @param helpers what the program calls on the way to the answer
+   * @param room the most characters
+   */
+  of(route: Route, helpers: Contract['helpers'], room: number, open: OpenParts): string {
+    const functions = this.#byName(helpers)
+    const last = this.#wrapper(route)
+    const shown = new ShownParts(room, last)
+    const waiting = new Map<string, { part: Part; distance: number }>()
+    const named = new Set<string>()
+    const wait = (part: Part, distance: number) => {
+      const key = placeOf(part)
+      named.add(key)
+      if (distance < (waiting.get(key)?.distance ?? farthest)) waiting.set(key, { part, distance })
+    }
+    const follow = () => {
+      while (waiting.size > 0 && !shown.isFull) {
+        const [key, { part, distance }] = nearestOf(waiting)
+        waiting.delete(key)
+        const one = shown.add(part)
+        if (!one) continue
+        for (const [word, far] of this.#distances.of(one, open, distance))
+          for (const next of this.#meantBy(word, one, functions))
+            wait(next, far + lengthOf(next) + detourTo(next, open))
+      }
+    }
+    for (const [at, part] of this.#start(route).entries()) wait(part, at / 100)
+    for (const part of this.#around(route)) wait(part, 2)
+    follow()
+    // What is called without being named: what a framework finds by itself, and middleware, which may read a request.
+    for (const part of [...functions.values()].flat()) {
+      const isOther = named.has(placeOf(part)) || (!open.isAsked && /\bnext\b/.test(part.text))
+      if (!isOther) wait(part, 2 + lengthOf(part) + detourTo(part, open))
+    }
+    follow()
+    if (last) shown.add(last)
+    return [shown.text, ...this.#named.definitions.naming(route.module)].join('\n\n')
+  }
+
+  #byName(helpers: Contract['helpers']): ReadonlyMap<string, Part[]> {
+    const found = new Map<string, Part[]>()
+    for (const [code, module] of helpers) {
+      const part = this.#excerpts.callable(module, code)
+      // What a mark makes has no code of its own.
+      if (/[({]/.test(part.text)) onceIn(found, code.name, () => []).push(part)
+    }
+    return found
+  }
+
+  /** The handler, and what adds its route. */
+  #start(route: Route): Part[] {
+    const { module } = route
+    const handler = codeOf(route)
+    const added = this.#exportedAs(route) ?? this.#excerpts.statement(module, route.line)
+    if (!handler || this.#exportedAs(route)) return [added]
+    return isWithin(handler, added) ? [added] : [this.#partOf(handler), added, ...this.#written(handler)]
+  }
+
+  /** `export const GET = wrapped(async (request) => …)` */
+  #exportedAs({ module, method }: Route): Part | undefined {
+    return this.#named.value(module, method)
+  }
+
+  /** What it wraps the same way is the same for many others. */
+  #wrapper(route: Route): Part | undefined {
+    const [handler, exported] = [codeOf(route), this.#exportedAs(route)]
+    return handler && exported && !isWithin(handler, exported) ? this.#partOf(handler) : undefined
+  }
+
+  /** The class that the handler belongs to: what holds for all of its methods may stand there. */
+  #around(route: Route): Part[] {
+    const handler = codeOf(route)
+    const types = handler ? this.#holding(handler.code, handler.scope.module) : []
+    return types.map((type) => this.#excerpts.outline(type, true))
+  }
+
+  #partOf({ code, scope: { module } }: Located<'function'>): Part {
+    return this.#excerpts.callable(module, code)
+  }
+
+  /** The methods that do what an interface only declares. */
+  #written({ code, scope: { module } }: Located<'function'>): Part[] {
+    const declaring = this.#holding(code, module).find((type) => type.code.sort === 'interface')
+    if (!declaring) return []
+    return this.#named
+      .building(module.language, declaring.code.name)
+      .flatMap((type) =>
+        type.code.methods
+          .filter(({ name }) => name === code.name)
+          .map((method) => this.#excerpts.callable(type.module, method)),
+      )
+  }
+
+  #holding(code: FunctionCode, { types }: Module): Located<'type'>[] {
+    return [...types.values()].filter((type) => type.code.methods.some(({ line }) => line === code.line))
+  }
+
+  #meantBy(word: string, part: Part, functions: ReadonlyMap<string, Part[]>): readonly Part[] {
+    const { module, is, name, isOutline } = part
+    // Others of its own name take something else.
+    const meant = is === 'function' && word === `${name}(` ? [] : this.#named.find(module, word)
+    if (isOutline) return meant.filter((one) => one.module !== module || one.is !== 'function')
+    const called = (functions.get(/[\w$]*(?=\(?$)/.exec(word)![0]) ?? []).filter(
+      (one) => one.module !== module || one.lastLine !== part.lastLine,
+    )
+    if (meant.length + called.length > 0 || !word.endsWith('(')) return [...meant, ...called]
+    return this.#named.called(module, word)
+  }
+}
+
+export const handlerSources = once((tracer: Tracing) => new HandlerSources(tracer))
+
+function nearestOf<Waiting extends { distance: number }>(
+  waiting: ReadonlyMap<string, Waiting>,
+): [string, Waiting] {
+  let nearest: [string, Waiting] | undefined
+  for (const one of waiting) if (!nearest || one[1].distance < nearest[1].distance) nearest = one
+  return nearest!
+}
+
+const placeOf = ({ module, line, lastLine }: Part) => `${module.path} ${line} ${lastLine}`
+
+/** All fields of a type count. */
+const lengthOf = ({ text, is }: Part) => Math.min(3, text.length / (is === 'type' ? 4 * step : step))
+
+/** The type says more than `getName() { return this.name; }`. */
+const isAccessor = ({ name = '', text }: Part) => text.length < 250 && /^(?:[gs]et|is|has)[A-Z_]/.test(name)
+
+/** What says little of the open parts is shown where there is room left. */
+function detourTo(part: Part, { isAsked }: OpenParts): number {
+  const { name = '', is, module } = part
+  if (
+    isOfRefusal[is === 'type' ? 'type' : 'function'].test(name) ||
+    /errors?\.\w+$|exceptions?\b/i.test(module.path)
+  )
+    return 6
+  if (is !== 'type') return isAccessor(part) ? 2 : 0
+  return isActing.test(name) ? 2 : isOfRequest.test(name) && !isAsked ? 2 : 0
+}
+
+const isWithin = ({ code, scope }: Located<'function'>, { module, line, lastLine }: Part): boolean =>
+  scope.module === module && line <= code.line && code.lastLine <= lastLine
