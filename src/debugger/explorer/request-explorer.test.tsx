@@ -125,6 +125,25 @@ test('what is new begins where its menu was opened, and each row opens its own r
   expect(opened()).toMatchObject({ path: '/carts', method: 'get' })
 })
 
+test('the button above the list adds an operation, and who leaves a question has changed nothing', async () => {
+  const { value } = useDocumentStore.getState().documents[0]!
+  await user.click(screen.getByRole('button', { name: 'Expand all' }))
+  fireEvent.contextMenu((await row('^shop'))[0]!)
+  await choose('New subfolder')
+  await user.type(await screen.findByLabelText('Folder name'), 'carts{Escape}')
+  await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull())
+  const begin = () => user.click(screen.getByRole('button', { name: 'New HTTP operation' }))
+  await begin()
+  await user.click(await screen.findByRole('button', { name: 'Cancel' }))
+  await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull())
+  expect(useDocumentStore.getState().documents[0]!.value).toBe(value)
+  await begin()
+  fireEvent.change(await screen.findByLabelText('Path'), { target: { value: '/carts' } })
+  await user.click(screen.getByRole('button', { name: 'Save to specification' }))
+  await waitFor(() => expect(parsed()).toHaveProperty('paths./carts.get'))
+  await waitFor(() => expect(open.mock.lastCall?.[0].metadata).toMatchObject({ path: '/carts' }))
+})
+
 test('an entry of a menu opens, copies, begins or shows what its row stands for, or says why not', async () => {
   const { id } = useDocumentStore.getState().documents[0]!
   const scratch = useScratchRequestStore.getState().addDraft(id, 'http')

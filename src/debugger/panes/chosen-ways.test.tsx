@@ -63,13 +63,13 @@ test('a local program gets each of its words, its folder and its own variables',
     allowEnv: ['REGION', 'API_KEY', 'MODE'],
     allowCwdRoots: [],
   }
-  function Settings() {
+  function Settings({ disabled = false }) {
     const [shown, setShown] = useState(config)
     config = shown
     const change = (patch: JsonObject) => setShown({ ...shown, ...patch })
-    return <McpStdioSettings config={shown} onChange={change} policy={policy} disabled={false} />
+    return <McpStdioSettings config={shown} onChange={change} policy={policy} disabled={disabled} />
   }
-  render(<Settings />)
+  const { rerender } = render(<Settings />)
   const fill = (label: string | RegExp, value: string) =>
     fireEvent.change(screen.getByLabelText(label), { target: { value } })
   fill(/^Arguments/, '-y\nmy server')
@@ -85,4 +85,8 @@ test('a local program gets each of its words, its folder and its own variables',
   })
   fill(/^Arguments/, '')
   expect(config.args).toEqual([])
+  // While it runs, it is what it was started as.
+  rerender(<Settings disabled />)
+  const controls = [...document.querySelectorAll<HTMLInputElement>('input, textarea, select')]
+  expect(controls.filter(({ disabled, readOnly }) => !disabled && !readOnly)).toEqual([])
 })

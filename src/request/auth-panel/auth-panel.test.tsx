@@ -9,8 +9,13 @@ import type { VariableTextEditorProps } from '../variable-text/variable-text-edi
 import { AuthPanel } from './auth-panel'
 
 vi.mock('../variable-text/variable-text-editor', () => ({
-  VariableTextEditor: ({ value, ariaLabel, onChange }: VariableTextEditorProps) => (
-    <input aria-label={ariaLabel} value={value} onChange={({ target }) => onChange?.(target.value)} />
+  VariableTextEditor: ({ value, ariaLabel, readOnly, onChange }: VariableTextEditorProps) => (
+    <input
+      aria-label={ariaLabel}
+      value={value}
+      readOnly={readOnly}
+      onChange={({ target }) => onChange?.(target.value)}
+    />
   ),
 }))
 Element.prototype.scrollTo = () => {}
@@ -19,6 +24,7 @@ Element.prototype.scrollIntoView = () => {}
 beforeEach(() => i18nReady)
 afterEach(cleanup)
 
+const extra = { name: 'a', value: 'b', stage: 'token', in: 'body' } as const
 let auth: AuthConfig
 function Panel({ first }: { first: AuthConfig }) {
   const [shown, setShown] = useState(first)
@@ -110,4 +116,17 @@ test('a password that was shown is hidden again under another kind, and an unkno
   await choose('Authorization type', 'Basic auth')
   await waitFor(() => expect(auth.type).toBe('basic'))
   expect(password()).toBe('password')
+})
+
+test.each<AuthConfig>([
+  { type: 'basic' },
+  { type: 'digest' },
+  { type: 'apikey', keys: { first: { type: 'apikey', key: 'X-Tenant' } } },
+  { type: 'oauth2', oauth2: { grantType: 'authorization_code', extraParameters: [extra] } },
+])('while its request runs, nothing of $type can be changed', (value) => {
+  render(<AuthPanel readOnly value={value} onChange={() => {}} />)
+  const controls = [...document.querySelectorAll<HTMLInputElement>('input, select, textarea, button')]
+  expect(controls.length).toBeGreaterThan(3)
+  const open = controls.filter(({ disabled, readOnly }) => !disabled && !readOnly)
+  expect(open.map(({ ariaLabel, textContent }) => ariaLabel ?? textContent)).toEqual([])
 })

@@ -25,6 +25,7 @@ vi.mock('../variable-text/variable-text-editor', () => ({
     onChange = () => {},
     variables = [],
     invalid,
+    readOnly,
   }: VariableTextEditorProps) {
     hand[ariaLabel] = onChange
     offered[ariaLabel] = variables.map(({ name }) => name)
@@ -32,6 +33,7 @@ vi.mock('../variable-text/variable-text-editor', () => ({
       <input
         aria-label={ariaLabel}
         aria-invalid={invalid}
+        readOnly={readOnly}
         value={value}
         onChange={({ target }) => onChange(target.value)}
       />
@@ -309,4 +311,36 @@ test('where a request and its answer take turns, the one that somebody waits for
   rerender(view(1))
   expect(front()).toBe('response')
   vi.restoreAllMocks()
+})
+
+test('while a request runs, nothing of it can be changed', async () => {
+  const user = userEvent.setup()
+  const rows = [{ id: 'a', key: 'name', value: 'Rex', enabled: true }]
+  render(
+    <HttpRequest
+      readOnly
+      url="https://a.test/pets/{id}"
+      parameters={[
+        { name: 'id', in: 'path', required: true },
+        { name: 'page', in: 'query' },
+      ]}
+      auth={{ type: 'basic' }}
+      body={JSON.stringify(rows)}
+      contentType="multipart/form-data"
+    />,
+  )
+  // What only shows more stays in reach.
+  const looks = /^(Configure|Select|Resize) | tab$/
+  const open: string[] = []
+  for (const tab of screen.getAllByRole('tab')) {
+    await user.click(tab)
+    const controls = document.querySelectorAll<HTMLInputElement>(
+      '[data-pane] :is(input, select, textarea, button)',
+    )
+    for (const { disabled, readOnly, ariaLabel, textContent } of controls) {
+      const name = ariaLabel || textContent || ''
+      if (!disabled && !readOnly && !looks.test(name)) open.push(`${tab.textContent}: ${name}`)
+    }
+  }
+  expect(open).toEqual([])
 })

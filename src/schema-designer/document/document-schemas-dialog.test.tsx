@@ -41,7 +41,10 @@ async function type(field: HTMLElement, value: string) {
 
 test('a schema is made, named and renamed with all that refers to it, but never over another one', async () => {
   render(<DocumentSchemasDialog documentId="shop" onClose={() => {}} />)
-  await type(screen.getByLabelText('New schema', { selector: 'input' }), 'Order')
+  const added = screen.getByLabelText<HTMLInputElement>('New schema', { selector: 'input' })
+  await user.type(added, 'Odrer{Escape}')
+  expect(added.value).toBe('')
+  await type(added, 'Order')
   await type((await shown('Order')).getByLabelText('Name'), 'Pet')
   await type(screen.getByLabelText('New schema', { selector: 'input' }), 'Pet')
   expect(text()).toContain('Pet: {type: object, properties: {name: ')
@@ -56,7 +59,8 @@ test('a schema is made, named and renamed with all that refers to it, but never 
   await user.click(screen.getByRole('button', { name: 'Delete Person' }))
   await user.click(await screen.findByRole('button', { name: 'Delete' }))
   await waitFor(() => expect(text()).not.toContain('Person:'))
-  fireEvent.keyDown(await screen.findByRole('region', { name: 'Pet' }), { key: 'z', ctrlKey: true })
+  // Also while one of its fields has the focus.
+  fireEvent.keyDown((await shown('Pet')).getByLabelText('Name'), { key: 'z', ctrlKey: true })
   await waitFor(() => expect(text()).toContain('Person:'))
 })
 

@@ -311,6 +311,17 @@ test('a disabled editor reports nothing', async () => {
   await userEvent.click(button('Add property'))
   await userEvent.click(button('Remove property'))
   expect(report).not.toHaveBeenCalled()
+  cleanup()
+  const part = { type: 'integer', enum: [1], minimum: 0 }
+  for (const schema of [part, { type: 'object', properties: { part } }, { type: 'array', items: part }]) {
+    render(<InlineSchemaEditor disabled schema={schema} />)
+    for (const tab of screen.getAllByRole('tab')) {
+      await userEvent.click(tab)
+      const fields = document.querySelectorAll<HTMLInputElement>('input, textarea, select, [role="combobox"]')
+      expect([...fields].filter(({ disabled, readOnly }) => !disabled && !readOnly)).toEqual([])
+    }
+    cleanup()
+  }
 })
 
 test('the generated schema marks the lines of the latest burst of edits', async () => {
@@ -379,7 +390,10 @@ test('each field writes the keyword that it names, and none beside it', async ()
     }
   }
   const toggle = (...labels: string[]) => {
-    for (const label of labels) fireEvent.click(screen.getByLabelText(label))
+    for (const label of labels) {
+      fireEvent.click(screen.getByLabelText(label))
+      expect(screen.getByLabelText<HTMLInputElement>(label).checked, label).toBe(true)
+    }
   }
   toggle('Read only')
   fill({ Pattern: '^a' })

@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 
-import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react'
+import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { useState } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -140,6 +140,11 @@ test('what was typed in the settings goes back as a whole', async () => {
   await user.click(row('b').getByRole('button', { name: 'Advanced settings' }))
   await user.type(screen.getByTitle('it'), 'abc')
   expect(seen).toHaveLength(3)
+  await user.keyboard('{Escape}')
+  await waitFor(() => expect(screen.queryByTitle('it')).toBeNull())
+  // The same ones open again.
+  await user.click(row('b').getByRole('button', { name: 'Advanced settings' }))
+  await screen.findByTitle('it')
   await user.click(row('c').getByRole('button', { name: /make required/ }))
   await user.keyboard('{Control>}zz{/Control}')
   expect(seen.at(-1)).toBe(pet)
@@ -226,6 +231,7 @@ test('what a reference leads to is shown and never edited', async () => {
   const document = { $defs: { User: { properties: { name: { type: 'string', format: 'email' } } } } }
   const { seen, user } = show({ properties: { author: { $ref: '#/$defs/User' } } }, { document })
   await user.click(screen.getByRole('button', { name: 'Expand author' }))
+  expect(row('author').getByTitle(/User/)).toBeTruthy()
   const name = row('name')
   expect(name.getByText('string · email')).toBeTruthy()
   for (const input of name.getAllByRole('textbox')) expect(input).toHaveProperty('disabled', true)
@@ -236,6 +242,33 @@ test('what a reference leads to is shown and never edited', async () => {
   const settings = within(await screen.findByRole('dialog'))
   await user.type(settings.getByRole('textbox', { name: 'Description' }), 'x')
   expect(seen).toEqual([{ properties: { author: { $ref: '#/$defs/User', description: 'x' } } }])
+})
+
+test('the settings of a field say whether it is required, and change that', async () => {
+  const { seen, user } = show(pet)
+  for (const [name, isRequired] of [
+    ['a', true],
+    ['b', false],
+  ] as const) {
+    await user.click(row(name).getByRole('button', { name: 'Advanced settings' }))
+    const flag = within(await screen.findByRole('dialog', { name })).getByRole('switch', { name: 'Required' })
+    expect(flag).toHaveProperty('checked', isRequired)
+    await user.click(flag)
+    expect(flag).toHaveProperty('checked', !isRequired)
+  }
+  expect(seen.at(-1)).toMatchObject({ required: ['b'] })
+})
+
+test('a schema that holds itself says where it stops', async () => {
+  const part = { properties: { next: { $ref: '#/$defs/Part' } } }
+  const { user } = show(
+    { properties: { first: part.properties.next } },
+    { document: { $defs: { Part: part } } },
+  )
+  expect(screen.queryByTitle(/^Recursive/)).toBeNull()
+  await user.click(screen.getByRole('button', { name: 'Expand first' }))
+  expect(row('next').getByTitle(/^Recursive/)).toBeTruthy()
+  expect(screen.queryByRole('button', { name: 'Expand next' })).toBeNull()
 })
 
 test('a schema of 6,000 fields shows the first rows, and says how many', () => {

@@ -18,6 +18,8 @@ interface Resource {
 interface Manager {
   serializer?: Value | undefined
   resource?: Resource | undefined
+  /** What is said beside the things themselves: `->addMeta(['total' => 3])` */
+  meta?: Value | undefined
 }
 
 const resourceIn = (value: Value | undefined): Resource | undefined => {
@@ -28,6 +30,14 @@ const resourceIn = (value: Value | undefined): Resource | undefined => {
 const isPage = (value: Value): boolean => {
   const one = oneOf(value)
   return one.is === 'outside' && /Paginator$/.test(one.path)
+}
+
+/** Undefined where that can't be told. */
+function isMany(value: Value | undefined): boolean | undefined {
+  const one = oneOf(value)
+  if (one.is === 'list' || isPage(one)) return true
+  const isThing = one.is === 'instance' || (one.is === 'object' && Boolean(one.type ?? one.like))
+  return isThing ? false : undefined
 }
 
 const made = ([of = unknown, transformer]: readonly Value[], isList: boolean): Resource => ({
@@ -110,7 +120,10 @@ const writes: Record<string, (one: JsonObject, isList: boolean) => JsonObject> =
 }
 
 const pages = objectOf({
-  pagination: objectOf(each('total count per_page current_page total_pages', integer)),
+  pagination: objectOf({
+    ...each('total count per_page current_page total_pages', integer),
+    links: { type: 'object', properties: each('previous next', string) },
+  }),
 })
 
 /** Pages have their numbers beside them. */
@@ -144,9 +157,27 @@ function serialized(tracer: Tracing, resource: Resource, serializer: Value | und
 }
 
 const answer: Native = (call) => {
-  const { resource, serializer } = managerIn(call) ?? {}
-  return resource ? serialized(call.tracer, resource, serializer) : unknown
+  const { resource, serializer, meta } = managerIn(call) ?? {}
+  const whole = resource ? serialized(call.tracer, resource, serializer) : unknown
+  if (!meta || whole.is !== 'shaped') return whole
+  const { properties, required } = whole.schema
+  const before = recordOf(recordOf(properties).meta)
+  const more = schemasOf(call.tracer).ofValue(meta)
+  const all = {
+    ...more,
+    properties: { ...recordOf(before.properties), ...recordOf(more.properties) },
+    required: [...listOf(before.required), ...listOf(more.required)],
+  }
+  return shaped({
+    ...whole.schema,
+    properties: { ...recordOf(properties), meta: all },
+    required: [...new Set([...listOf(required), 'meta'])],
+  })
 }
+
+/** `fractal($order, new OrderTransformer())->respond(201)` */
+const respond: Native = (call) =>
+  call.tracer.invoke(outside('JsonResponse'), { ...call, args: [answer(call) ?? unknown, ...call.args] })
 
 const held = (isList: boolean): Native => changing(({ args }) => ({ resource: made(args, isList) }))
 
@@ -160,8 +191,11 @@ export const fractalLibrary: Knowledge = {
       return self
     },
     ...each('Manager Fractal.create', () => outside('fractal', { data: {} })),
-    fractal: ({ args }) =>
-      outside('fractal', { data: args.length > 0 ? { resource: made(args, args[0]?.is === 'list') } : {} }),
+    // `fractal($orders, new OrderTransformer())` finds out itself whether these are several.
+    fractal: ({ args }) => {
+      const isList = isMany(args[0])
+      return outside('fractal', { data: isList === undefined ? {} : { resource: made(args, isList) } })
+    },
     ...methodsOf(['fractal', 'Fractal', 'Manager'], {
       ...each(
         'setSerializer serializeWith',
@@ -174,8 +208,10 @@ export const fractalLibrary: Knowledge = {
       })),
       createData: changing(({ args }) => ({ resource: resourceIn(args[0]) })),
       ...each('toArray jsonSerialize', answer),
+      respond,
+      addMeta: changing(({ args }) => ({ meta: args[0] })),
       ...each(
-        'parseIncludes parseExcludes addMeta withResourceName limitRecursion paginateWith',
+        'parseIncludes parseExcludes withResourceName limitRecursion paginateWith',
         ({ self }: Call) => self,
       ),
     }),

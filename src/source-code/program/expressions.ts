@@ -74,7 +74,7 @@ const isInferred = (type: Type) =>
 /** Evaluates expressions. */
 export class Expressions {
   /** How many alternatives around the current one decide whether it is looked at: `name in query and query[name]`. */
-  #doubts = 0
+  doubts = 0
 
   constructor(
     private readonly tracer: Following,
@@ -156,7 +156,7 @@ export class Expressions {
           const input = owner.input.get(name)
           if (isGo && owner.input === contract.query) input.resembles(list([]))
           // In Python, a missing key throws: the parameter is required, unless the code has checked before.
-          if (scope.module.language === 'python' && this.tracer.isCertain && this.#doubts === 0)
+          if (scope.module.language === 'python' && this.tracer.isCertain && this.doubts === 0)
             input.required ??= true
           return { is: 'input', input }
         }
@@ -538,9 +538,9 @@ export class Expressions {
     const [first, ...others] = isOther ? one.of.toReversed() : one.of
     // `flag and request.args['name']`: the left side stands last here.
     const [firstDoubt, restDoubt] = [one.holds !== 'any', one.holds !== 'all'].map(Number) as [number, number]
-    this.#doubts += firstDoubt
+    this.doubts += firstDoubt
     const start = first && this.evaluate(first, scope)
-    this.#doubts -= firstDoubt
+    this.doubts -= firstDoubt
     if (one.holds === 'any') this.tracer.contract.doubts(start)
     // `to ?? app`: `to` was passed, so it is used.
     if (one.holds === 'any' && isPartOfFramework(start) && this.isSettled(first!, scope)) return start!
@@ -559,9 +559,9 @@ export class Expressions {
     // An object of a script is always true: `found || { message: 'OK' }`
     if (one.holds === 'any' && scope.module.language === 'javascript' && isObject(start)) return start!
     const kept = start && one.holds === 'any' ? notNull(start) : start
-    this.#doubts += restDoubt
+    this.doubts += restDoubt
     const all = [...(kept ? [kept] : []), ...others.map((part) => this.evaluate(part, scope))]
-    this.#doubts -= restDoubt
+    this.doubts -= restDoubt
     const parts = one.when && !isOther ? thereAt(one.when, one.of, all, scope) : all
     // `settings.isCloud ? route.notice : undefined`, where the route has none
     if (

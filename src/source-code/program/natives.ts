@@ -32,6 +32,8 @@ export interface Tracing {
   readonly isCertain: boolean
   /** How many ways lead here that may not be taken. */
   readonly doubts: number
+  /** The same with those within an expression: `let all = if is_open { users } else { users.layer(asks) }`. */
+  readonly branches: number
   /** Whether an exception is being handled. */
   readonly isCatching: boolean
   /** Whether the program's start is followed, and not the answer to a request. */

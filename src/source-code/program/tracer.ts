@@ -456,6 +456,10 @@ export class Tracer implements Following {
     return this.#statements.doubts
   }
 
+  get branches(): number {
+    return this.doubts + this.#expressions.doubts
+  }
+
   get isCatching(): boolean {
     return this.#statements.catching > 0
   }

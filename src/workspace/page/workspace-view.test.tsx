@@ -436,6 +436,9 @@ test('each way to a tab leads to that tab, and each way to close one closes no o
     await user.keyboard(keys)
     await waitFor(() => expect(selected()).toContain(name))
   }
+  await user.keyboard('{Control>}w{/Control}')
+  await screen.findByText('Add', { selector: '.kr-closing-tabs li' })
+  await user.keyboard('{Escape}')
   await click('Show open tabs')
   const present = await screen.findByLabelText('Current tab')
   expect(present.closest('button')!.textContent).toContain('Add')

@@ -243,6 +243,8 @@ function responseWriter(way: Way): Of<'object'> {
   let location: Thing | undefined
   const set = native(([name, value]) => {
     if (textIn(name) === 'Location') location = value
+    // Other code may write the error that goes with it: `requests.Fail(r, tokenRequired)`
+    if (way.isForWho && /^www-authenticate$/i.test(textIn(name) ?? '')) throw new End('refused', '401')
     return unknown
   })
   return objectOf({

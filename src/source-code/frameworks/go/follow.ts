@@ -1,4 +1,4 @@
-import { type Contract, formType } from '../../program/contract'
+import { type Contract, formType, type Guard } from '../../program/contract'
 import { allOf, type Input, type Located, oneOf, type Value } from '../../program/values'
 import { showAddress } from '../addresses-seen'
 import { replyToErrors } from '../replies'
@@ -49,15 +49,23 @@ export function followHandlers(reading: Reading, args: Args, answer?: (value: Va
   contract.findGuards = () => {
     const found = whoMayCall(reading, guards, last)
     contract.guards.push(found)
+    needPageToken(contract, found)
     if (found.does !== 'unknown') return
     for (const { members, taken } of aside)
       for (const [name, one] of taken) if (!members.has(name)) members.set(name, one)
   }
 }
 
+/** Only pages send cookies by themselves, so these alone have to show a token of the page with each change. */
+function needPageToken({ method, header }: Contract, { does, by, or = [] }: Guard): void {
+  const isByCookie = does === 'asks' && by && [by, ...or].every(({ scheme }) => scheme.in === 'cookie')
+  if (!isByCookie || /^(?:GET|HEAD|OPTIONS)$/.test(method)) return
+  for (const [name, one] of header.members) if (/[cx]srf/i.test(name)) one.required ??= true
+}
+
 function takeCredentials(members: Map<string, Input>): [string, Input][] {
   const taken = [...members].filter(
-    ([name]) => /token|session|\bauth|api[-_]?key/i.test(name) && !/[cx]srf/i.test(name),
+    ([name]) => /token|session|\bauth|api[-_]?key|^jwt$/i.test(name) && !/[cx]srf/i.test(name),
   )
   for (const [name] of taken) members.delete(name)
   return taken
@@ -66,6 +74,8 @@ function takeCredentials(members: Map<string, Input>): [string, Input][] {
 /** `params.Get(r, "id")` looks into the form and the query before the address, where it stands. */
 function leaveOutVariables({ contract, path }: Reading): void {
   const { query, body, bodyTypes } = contract
+  // Some routers put them into the query: `r.URL.Query().Get(":id")`.
+  for (const name of query.members.keys()) if (name.startsWith(':')) query.members.delete(name)
   for (const [, name] of path.matchAll(/[{:](\w+)/g)) {
     if (query.members.get(name!)?.required !== true) query.members.delete(name!)
     if (!bodyTypes.has(formType) || body.typed || !body.members.delete(name!)) continue

@@ -299,7 +299,9 @@ const page: Native = ({ tracer: { contract }, args }) => {
 /** `io.Copy(w, file)`, and `io.Copy(file, r.Body)`, which takes a file as it comes */
 const copied: Native = ({ tracer: { contract }, args }) => {
   const [to = unknown, from] = args.map(oneOf)
-  if (isWriter(to))
+  // JSON that is put together from bytes: what stands in it isn't known.
+  if (isWriter(to) && /\bjson$/.test(contract.mediaType ?? '')) contract.reply({ value: unknown })
+  else if (isWriter(to))
     contract.reply({ schema: binary, mediaType: contract.mediaType ?? 'application/octet-stream' })
   else if (from?.is === 'input' && from.input === contract.body && !from.input.typed) {
     contract.bodyTypes.delete('application/json')

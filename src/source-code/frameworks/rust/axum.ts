@@ -171,12 +171,21 @@ const nest: Native = (call) => {
   return call.self
 }
 
+/** How many branches that may not be taken were around the place where a router was made. */
+const begunIn = new WeakMap<Router, number>()
+const ofSettings = (layer: Value): Value => outside('Condition.new()', { args: [unknown, layer] })
+
 const layered: Native = (call) => {
   // What lies around a router lies around what it has so far, and not around what comes later.
   const routers = Routers.of(call.tracer)
   const [inner, outer] = [routers.make(style), routers.make(style, routers.apps.has(routerOf(call)))]
+  // `if let Some(password) = settings.password() { router.layer(basic(password)) } else { router }`
+  const { branches } = call.tracer
+  const begun = begunIn.get(routerOf(call)) ?? branches
+  begunIn.set(outer, begun)
+  const layers = call.args.flatMap(layersIn)
   inner.add(
-    { is: 'guards', guards: call.args.flatMap(layersIn) },
+    { is: 'guards', guards: branches > begun ? layers.map(ofSettings) : layers },
     { is: 'router', path: '', router: routerOf(call) },
   )
   outer.add({ is: 'router', path: '', router: inner })
@@ -190,7 +199,11 @@ export const axum: Framework = {
     ...rustReplies.calls,
     ...each(
       `${router}.new axum.routing.Router.new utoipa_axum.router.OpenApiRouter.new utoipa_axum.router.OpenApiRouter.with_openapi aide.axum.ApiRouter.new`,
-      (({ tracer }) => routerValue(router, Routers.of(tracer).make(style, true))) as Native,
+      (({ tracer }) => {
+        const made = Routers.of(tracer).make(style, true)
+        begunIn.set(made, tracer.branches)
+        return routerValue(router, made)
+      }) as Native,
     ),
     'any.add_security_scheme': addScheme,
     ...each('routes! utoipa_axum.routes!', (({ args }) => list(args)) as Native),
