@@ -153,3 +153,8 @@ test.each<[unknown, number, string | undefined, string]>([
   expect(records.own('/things/{id}', 'id')).toEqual(id)
   expect(records.any('/things/{id}/parts', 'id')).toEqual(id)
 })
+
+test('who has tested nothing has not passed', async () => {
+  const report = await testDocument({ openapi: '3.1.0', paths: {} }, { wallet: { environment: {} } })
+  expect(report).toMatchObject({ status: 'failed', summary: { total: 0, failed: 0 } })
+})
