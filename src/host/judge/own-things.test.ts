@@ -154,7 +154,13 @@ test.each<[unknown, number, string | undefined, string]>([
   expect(records.any('/things/{id}/parts', 'id')).toEqual(id)
 })
 
-test('who has tested nothing has not passed', async () => {
-  const report = await testDocument({ openapi: '3.1.0', paths: {} }, { wallet: { environment: {} } })
-  expect(report).toMatchObject({ status: 'failed', summary: { total: 0, failed: 0 } })
+test('where nothing could be judged, nothing has passed', async () => {
+  const server = await serve((_, response) => {
+    response.writeHead(200, { 'Content-Type': 'application/xml' }).end('<pet/>')
+  })
+  const content = { 'application/xml': { schema: { type: 'object' } } }
+  const pets = { get: { responses: { 200: { description: 'A pet', content } } } }
+  const target = { server, wallet: { environment: {} } }
+  const report = await testDocument({ openapi: '3.1.0', paths: { '/pets': pets } }, target)
+  expect(report).toMatchObject({ status: 'failed', summary: { total: 1, unchecked: 1 } })
 })
