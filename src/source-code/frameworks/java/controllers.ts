@@ -135,7 +135,7 @@ export function readMethod(
     contract.status !== undefined && !isNothing(code.returns) && !allOf(value).some((one) => builtIn(one))
   if (!hasStatus) contract.endStatus()
   // It has written its answer, or handed that to code that isn't here.
-  const isWritten = args.includes(servletResponse) && (contract.replies.length > replies || contract.isShown)
+  const isWritten = contract.replies.length > replies || (args.includes(servletResponse) && contract.isShown)
   contract.isShown = wasShown
   contract.isFollowed = true
   handlers.set(contract, handlerAlone(reading, method))

@@ -56,7 +56,8 @@ export const servletAnswers: Knowledge['calls'] = {
     fill(tracer, to, value)
     return undefined
   },
-  ...methodsOf([response], {
+  // A controller may have the response as a field.
+  ...methodsOf([response, 'HttpServletResponse'], {
     getOutputStream: written(() => binary, 'application/octet-stream'),
     getWriter: written(() => ({ type: 'string' }), 'text/plain'),
     sendRedirect: ({ tracer }) => {
