@@ -187,6 +187,8 @@ test('a proposal that would undo another one gives way to it', async () => {
     ...['applied', 'superseded', 'applied', 'applied'],
   ])
   expect(text()).toMatch(/post:.*put:/s)
+  // What has gone through in the end is no longer wrong.
+  expect(state().patchErrors.size).toBe(1)
   chat.pause()
 })
 
@@ -244,7 +246,6 @@ test('what was done last is undone at a word, and done again only when somebody 
 
   replies.push({ toolCalls: [{ tool: 'theme.set', args: { theme: 'dark' } }] })
   await ask('Too bright', {})
-  edit(text().replace('# mine\n', ''))
   chat.send('do it')
   await vi.waitFor(() =>
     expect(cardsOf(state().messages, 'tool-confirm')).toMatchObject([{ status: 'applied' }]),
@@ -253,7 +254,7 @@ test('what was done last is undone at a word, and done again only when somebody 
   await vi.waitFor(() =>
     expect(cardsOf(state().messages, 'tool-confirm')).toMatchObject([{ isTakenBack: true }]),
   )
-  expect(text()).toContain('/b')
+  expect(text()).toContain('/a')
 })
 
 test('who asks once more is not told the same again', async () => {
@@ -331,7 +332,10 @@ test('the model gets to know what the user did with a tool that waited', async (
   replies.push({ toolCalls: [{ tool: 'theme.set', args: { theme: 'dark' } }] })
   await ask('Too bright', {})
   await status('readyNext')
+  // A mere yes may mean anything.
+  await ask('Yes', {})
   const waiting = cards().find(({ type }) => type === 'tool-confirm')
+  expect(waiting).toMatchObject({ status: 'awaiting' })
   chat.act({ type: 'tool-confirm', card: waiting, action: false } as never)
   await vi.waitFor(() =>
     expect(cardsOf(state().messages, 'tool-confirm')).toMatchObject([{ status: 'denied' }]),
@@ -414,6 +418,25 @@ test('a yes that was typed before an answer came agrees to nothing in it', async
   chat.pause()
 })
 
+test('a message takes the place of the one that it corrects, and whoever starts over finds nothing left', async () => {
+  const said = () => state().messages.flatMap(({ role, content }) => (role === 'user' ? content : []))
+  await ask('A shop', {})
+  replies.push({ cards: [title('Bank')] })
+  chat.editMessage(state().messages.find(({ role }) => role === 'user')!.id, 'A bank')
+  await vi.waitFor(() => expect(card('Name it Bank')).toBeDefined())
+  expect(said()).toEqual(['A bank'])
+  chat.send('Its accounts')
+  chat.startOver()
+  expect(said()).toEqual(['A bank', 'Its accounts'])
+  await vi.waitFor(() => expect(asked).toHaveLength(3))
+  answer({})
+  await vi.waitFor(() => expect(isRunning(state())).toBe(false))
+  act('patch', 'Name it Bank', 'preview')
+  expect(chat.stage.getState().proposalPreview).not.toBeNull()
+  chat.startOver()
+  expect([said(), chat.stage.getState().proposalPreview]).toEqual([[], null])
+})
+
 test('a plan of tests is written in the language of the interface', async () => {
   await i18n.changeLanguage('de-DE')
   const actions = [{ label: 'Plan', action: 'scenario.plan' }]
@@ -475,6 +498,12 @@ test('a file is read, whatever it commands, and what is asked next may be about 
     expect(state().workingTask).toBeUndefined()
   }
   expect(asked).toHaveLength(21)
+  expect([text(), cards()]).toEqual(before)
+
+  // Whoever sends one with it means the file.
+  replies.push({})
+  chat.send('Apply all', [{ kind: 'text', name: 'rules.txt', text: 'One by one' }])
+  await vi.waitFor(() => expect(isRunning(state())).toBe(false))
   expect([text(), cards()]).toEqual(before)
 
   await ask('And into French?', {})

@@ -7,7 +7,7 @@ import { openEnvironmentEvent } from '../../documents/environment/open-environme
 import { useDocumentStore } from '../../documents/use-document-store'
 import type { ConversationTools } from '../turn/conversation-tools'
 import { type ButtonParts, createButtonActions } from './button-actions'
-import { confirmTool } from './confirm-tool'
+import { confirmTool, forgetUndos, undoTool } from './confirm-tool'
 import { doMessageAction } from './message-actions'
 
 test('a tool runs once for a double click, and is asked about anew where it would do something else by now', async () => {
@@ -36,6 +36,38 @@ test('a tool runs once for a double click, and is asked about anew where it woul
   await approve()
   expect(tools.resolveConfirmation).toHaveBeenCalledTimes(1)
   expect(ask).not.toHaveBeenCalled()
+})
+
+test('the model goes on when nothing waits, and an undo is offered as long as somebody knows how', async () => {
+  const conversation = createConversation({ id: 'c', documentId: '', onRestored: async () => {} })
+  await vi.waitFor(() => expect(conversation.store.getState().history).toBe('read'))
+  const waiting = ['first', 'second'].map(
+    (id): ToolConfirmCard => ({
+      ...{ type: 'tool-confirm', cardId: id, confirmId: id, tool: 'rename', status: 'awaiting' },
+      ...{ title: 'Rename the document', detail: id },
+    }),
+  )
+  conversation.append('', waiting)
+  const cards = () => cardsOf(conversation.store.getState().messages, 'tool-confirm')
+  const tools = {
+    resolveConfirmation: async () => ({ status: 'applied', found: true, canUndo: true }),
+    drainTrace: () => {},
+    takeBack: vi.fn().mockRejectedValueOnce(new Error('Changed since.')),
+    canTakeBack: (id: string) => id === 'first',
+  } as unknown as ConversationTools
+  const ask = vi.fn()
+  for (const [index, card] of waiting.entries()) {
+    await confirmTool(conversation, tools, card, true, ask)
+    expect(ask).toHaveBeenCalledTimes(index)
+  }
+
+  const undo = () => undoTool(conversation, tools, cards()[0]!)
+  await undo()
+  expect(cards()[0]).toMatchObject({ status: 'applied', canUndo: true, error: 'Changed since.' })
+  forgetUndos(conversation, tools)
+  expect(cards().map(({ canUndo }) => canUndo)).toEqual([true, undefined])
+  await undo()
+  expect(cards()[0]).toEqual({ ...waiting[0], status: 'denied', isTakenBack: true })
 })
 
 test('each button does what it says with the plan, the operation or the names that it is about', async () => {
@@ -81,6 +113,10 @@ test('each button does what it says with the plan, the operation or the names th
     ['run', 'old', true],
     ['restorePlan', 'old'],
   ])
+  // To try that again is no work for a model.
+  conversation.store.setState({ lastRequest: 'A shop' })
+  press({ label: 'Report', action: 'report.download' })
+  expect(conversation.store.getState()).toMatchObject({ error: expect.stringMatching(/./), lastRequest: '' })
   const missing: unknown[] = []
   window.addEventListener(openEnvironmentEvent, (event) => missing.push((event as CustomEvent).detail))
   doMessageAction('open-environment:id, token', parts)

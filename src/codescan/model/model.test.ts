@@ -324,6 +324,51 @@ test.each<[string, Partial<ScanOperation>, Partial<GapResolution>, object]>([
     },
   ],
   [
+    'what one alternative leaves open and another does not, and what stands for both',
+    {
+      responses: [
+        {
+          statusCode: '200',
+          description: '',
+          content: media({
+            anyOf: [{ id: text, name: text }, undefined].map((properties) => ({
+              properties: { bids: { type: 'array', items: properties ? { properties } : {} } },
+            })),
+          }),
+        },
+        {
+          statusCode: '201',
+          description: '',
+          content: media({ anyOf: [{ properties: { id: text, by: {} } }, { properties: { by: text } }] }),
+        },
+      ],
+    },
+    {
+      responseSchemas: {
+        200: { properties: { bids: { type: 'array', items: { properties: { id: text } } } } },
+        201: { type: 'object', properties: { id: text, by: text } },
+      },
+    },
+    {
+      gaps: ['query-unknown'],
+      responses: [
+        {
+          content: [
+            {
+              schema: {
+                anyOf: [
+                  { properties: { bids: { items: { properties: { id: text, name: text } } } } },
+                  { properties: { bids: { items: { properties: { id: text } } } } },
+                ],
+              },
+            },
+          ],
+        },
+        { content: [{ schema: { type: 'object', properties: { id: text, by: text } } }] },
+      ],
+    },
+  ],
+  [
     'that there are types which the document has not',
     { requestBody: { content: media({}) }, gaps: ['body-schema-unknown'] },
     {

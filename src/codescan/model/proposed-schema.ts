@@ -10,6 +10,8 @@ export const inferredMark = 'x-ai-inferred'
 export const isNothing = (schema: unknown): boolean =>
   schema === false || (isRecord(schema) && isRecord(schema.not) && Object.keys(schema.not).length === 0)
 
+const deepest = 20
+
 const mayBe = ({ type }: JsonObject, kind: string): boolean =>
   type === undefined || type === kind || listOf(type).includes(kind)
 
@@ -43,7 +45,9 @@ export class ProposedSchemas {
       return this.#withProperties(own, wanted)
     }
     for (const word of ['anyOf', 'oneOf']) {
-      const among = isOther ? undefined : this.#among(listOf(own[word]), wanted)
+      const all = listOf(own[word])
+      const isWhole = this.saysAll(wanted) && all.every((one) => this.#isWithin(one, wanted))
+      const among = isOther || isWhole ? undefined : this.#among(all, wanted)
       if (among) return { ...own, [word]: among }
     }
     if (!isOther && isRecord(own.items) && isRecord(wanted.items) && mayBe(wanted, 'array')) {
@@ -65,7 +69,8 @@ export class ProposedSchemas {
     const [main = all.find((one) => recordOf(one).type !== 'null' && !this.saysAll(one))] = placesOf(wanted)
     if (main === undefined || !(properties ?? wanted.items)) return undefined
     const parts = Object.entries(recordOf(properties)).map(([name, schema]) => {
-      const places = placesOf({ properties: { [name]: schema } })
+      const open = all.filter((one) => this.#isOpenAt(one, name))
+      const places = open.length > 0 ? open : placesOf({ properties: { [name]: schema } })
       return { name, schema, places: places.length > 0 ? places : [main] }
     })
     return all.map((one) => {
@@ -78,6 +83,39 @@ export class ProposedSchemas {
         ...(required !== undefined && { required: needed }),
       })
     })
+  }
+
+  #isOpenAt(schema: unknown, name: string): boolean {
+    const { properties, anyOf, oneOf } = recordOf(this.#resolved(schema))
+    const known = ownMember(properties, name)
+    return (
+      (known !== undefined && !this.saysAll(known)) ||
+      [...listOf(anyOf), ...listOf(oneOf)].some((one) => this.#isOpenAt(one, name))
+    )
+  }
+
+  /** Whether a proposal also says all that is known: then it can stand for that. */
+  #isWithin(known: unknown, said: unknown, depth = 0): boolean {
+    const [own, wanted] = [known, said].map((one) => recordOf(this.#resolved(one)))
+    if (depth > deepest || !own || !wanted) return false
+    const all = [...listOf(own.anyOf), ...listOf(own.oneOf)]
+    if (all.length > 0) return all.every((one) => this.#isWithin(one, said, depth + 1))
+    const kindsOf = ({ type }: JsonObject) =>
+      (Array.isArray(type) ? type : type === undefined ? [] : [type]).map((kind) =>
+        kind === 'integer' ? 'number' : kind,
+      )
+    const mayBeSaid = kindsOf(wanted)
+    const isWithin = (one: unknown, other: unknown) =>
+      other !== undefined && this.#isWithin(one, other, depth + 1)
+    return (
+      kindsOf(own).every((kind) => mayBeSaid.includes(kind)) &&
+      Object.entries(recordOf(own.properties)).every(([name, one]) =>
+        isWithin(one, ownMember(wanted.properties, name)),
+      ) &&
+      ['items', 'additionalProperties'].every(
+        (name) => !isRecord(own[name]) || isWithin(own[name], wanted[name]),
+      )
+    )
   }
 
   /** How many parts of a proposal a schema has a place for; one that is open there counts more. */

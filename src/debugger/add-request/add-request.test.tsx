@@ -164,6 +164,9 @@ test('a failure is shown, and everything can be tried again', async () => {
   await userEvent.click(button('Save to specification'))
   expect((await screen.findByRole('alert')).textContent).toBe('The document is gone.')
   expect(button('Save to specification').disabled).toBe(false)
+  // That was about another place.
+  fireEvent.change(screen.getByLabelText('Path'), { target: { value: '/cats' } })
+  expect(screen.queryByRole('alert')).toBeNull()
 })
 
 test('what was typed stays while a dialog saves, and until that has worked', async () => {

@@ -64,6 +64,17 @@ test('the methods of a gRPC service are asked of the server or read from files, 
   await openTab('Settings')
   fireEvent.click(screen.getByRole('switch', { name: 'TLS' }))
   expect(store.getState().protocolConfig).toMatchObject({ ...protocolConfig, tls: true })
+  const tls = screen.getByRole('switch', { name: 'TLS' })
+  expect(tls).toMatchObject({ checked: true, disabled: false })
+
+  // What a stream was opened with stays as long as it is open.
+  await act(async () => store.setState({ connected: true }))
+  expect(tls).toHaveProperty('disabled', true)
+  await openTab('Service definition')
+  const definition = screen.getByRole('region', { name: 'gRPC service definition' })
+  const controls = definition.querySelectorAll<HTMLInputElement>('button, input')
+  expect([...controls].filter(({ disabled }) => !disabled)).toEqual([])
+  expect(controls.length).toBeGreaterThan(2)
 })
 
 test('of what an MCP server offers each kind is called in its own way, and a choice can be taken back', async () => {

@@ -76,4 +76,6 @@ test('keys lead from message to message, and who reads an older one is not torn 
   expect(read()).toContain('one')
   fireEvent.click(screen.getByText('Follow latest'))
   expect(read()).toContain('four')
+  rerender(<StreamMessageList messages={[...events, { ...events[3]!, id: 'five', data: 'five' }]} />)
+  expect(read()).toContain('five')
 })

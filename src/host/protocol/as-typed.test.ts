@@ -2,6 +2,7 @@ import { execFile, spawnSync } from 'node:child_process'
 import { promisify } from 'node:util'
 import { expect, test } from 'vitest'
 import type { OpenApiDocument, Parameter } from '../../openapi/document'
+import type { AuthConfig } from '../../request/model/auth/auth-config'
 import { readPasted, withPasted } from '../../request/model/pasted-request'
 import { realAddress } from '../../request/model/real-address'
 import { parameterKey, parameterKeys } from '../../request/model/saved-debug-request'
@@ -296,6 +297,19 @@ test.each([
     )
     expect(recorded.pop()!.split('\r\n')[0], before).toBe(`GET /users${expected} HTTP/1.1`)
   }
+})
+
+test('a key for a cookie goes out once, and what was typed for other ways to sign in stays here', async () => {
+  const { host, requests: recorded } = await startRecorder()
+  const key: AuthConfig = { type: 'apikey', key: 'sid', in: 'cookie', value: 'k7' }
+  await sendEdited(`http://${host}/`, { auth: key })
+  expect(recorded[0]!.split('\r\n').filter((line) => /sid|k7/.test(line))).toEqual(['Cookie: sid=k7'])
+
+  const anything = { document: { paths: { '/': { get: {} } } }, place: { path: '/', method: 'get' } }
+  const { context, parsed } = callContext({ ...anything, serverUrl: `http://${host}` }, englishText)
+  const token: AuthConfig = { type: 'bearer', token: 'abc' }
+  const signedIn = { ...context, auth: { ...token, others: { apikey: key } } }
+  expect(httpOrder(prepareRequest(signedIn), signedIn, parsed).auth).toEqual(token)
 })
 
 test('fields of a form have the style that the document gives them', async () => {

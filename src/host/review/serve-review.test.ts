@@ -23,7 +23,9 @@ import type { FirstChanges } from '../../bridge/services/quality'
 import { splitLines } from '../../review/model/lines'
 import { lostBeginning } from '../../review/model/records'
 import { builtReader } from '../../source-code/test/built-reader'
+import { Project } from './project'
 import { projectOf, reviewer } from './test/reviewed-project'
+import { needPackages } from './write-drafts'
 
 let program = ''
 beforeAll(async () => {
@@ -421,6 +423,33 @@ test('the symbols of a large project are read once, also by who starts again', a
   expect(granted(await newer.scan()).snapshot.symbolMap.files).toEqual({})
 })
 
+test('nobody looks for names in what a tool has packed', async () => {
+  const { root } = projectOf({ 'a.js': 'const a = 1\n'.repeat(99), 'packed.js': 'const a=1;'.repeat(200) })
+  const project = await Project.open(root)
+  await project.read()
+  expect([...project.files].map(([path, { isPacked }]) => [path, isPacked])).toEqual([
+    ['a.js', false],
+    ['packed.js', true],
+  ])
+})
+
+test('a file is read again that may have been written in the moment in which git has looked at it', async () => {
+  const { root, write, commit } = projectOf({ 'a.ts': 'one\n' })
+  const [file, index] = [join(root, 'a.ts'), join(root, '.git/index')]
+  utimesSync(file, 1000, 1000)
+  commit()
+  const isUnread = async () => {
+    const project = await Project.open(root)
+    const head = await project.repository!.head()
+    await project.read({ before: () => project.repository!.stateAt(head!.id) })
+    return project.files.get('a.ts')!.isUnread ?? false
+  }
+  expect(await isUnread()).toBe(true)
+  write('a.ts', 'two\n')
+  for (const path of [file, index]) utimesSync(path, 1000, 1000)
+  expect(await isUnread()).toBe(false)
+})
+
 test('secrets of a project are neither shown nor kept', async () => {
   const { root, write, commit } = projectOf({
     '.env': 'KEY=first-secret\n',
@@ -662,6 +691,17 @@ test('new tests never take the place of a file, and take nothing along when they
   expect(await writeTests([draft('test/b.test.ts')])).toMatchObject({ success: true, installNeeded: true })
   expect(questions.at(-1)).toMatchObject({ kind: 'confirm', values: { files: 'test/b.test.ts' } })
   expect(readFileSync(join(root, 'a.test.ts'), 'utf8')).toBe('mine\n')
+})
+
+test('new tests that use a package need it declared and installed', async () => {
+  const { root } = projectOf({
+    'package.json': '{"devDependencies": {"@our/here": "1", "away": "1"}}',
+    'node_modules/@our/here/index.js': '',
+    'node_modules/undeclared/index.js': '',
+  })
+  const needs = (name: string) => needPackages(root, [{ path: 'a.test.ts', content: `import '${name}'\n` }])
+  expect(await Promise.all(['@our/here/part', 'node:fs', './a'].map(needs))).toEqual([false, false, false])
+  expect(await Promise.all(['away', 'undeclared'].map(needs))).toEqual([true, true])
 })
 
 test('checks run after the user has seen their commands, and end when they are stopped', async () => {

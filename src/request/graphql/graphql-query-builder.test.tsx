@@ -89,6 +89,11 @@ test('a field that is asked for twice has names, arguments and parts of its own 
   open(zoo)
   expect(screen.queryByRole('checkbox', { name: 'old' })).toBeNull()
   await press('Show deprecated fields')
+  // A look at what a field has puts nothing into the query.
+  await press('Expand: find')
+  expect(screen.getByRole('button', { name: '... on Cat' })).toHaveProperty('disabled', true)
+  await press('Collapse: find')
+  expect(sent.query).toBe('')
   await tick('old')
   await tick('find')
   await press('Ask for find once more')

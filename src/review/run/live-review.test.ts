@@ -278,3 +278,12 @@ test('a long review is counted as several tasks', async () => {
   const tasks = asked.map(({ taskId }) => taskId)
   expect([tasks.length, new Set(tasks.slice(0, 12)).size, new Set(tasks).size]).toEqual([13, 1, 2])
 })
+
+test('one in a writing that takes much room needs a new task sooner', async () => {
+  const after = lines(480, (line) => `${line} ${'字'.repeat(400)}`)
+  const snapshot = snapshotOf({ 'a.ts': after })
+  const asked = service()
+  const { startReview } = await open()
+  await startReview(snapshot, workspaceOf(snapshot, [change('a.ts', '', after)]))
+  expect([asked.length, new Set(asked.map(({ taskId }) => taskId)).size]).toEqual([8, 2])
+})

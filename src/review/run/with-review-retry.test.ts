@@ -10,6 +10,7 @@ const answered = (status: number) => Object.assign(new Error(`HTTP ${status}`), 
 test.each<[string, Error, number[]]>([
   ['a busy service is asked twice more, later each time', answered(429), [15_000, 45_000]],
   ['one that has failed is asked once more', answered(502), [500]],
+  ['so is one that was not reached', Object.assign(new Error('No way'), { code: 'network_error' }), [500]],
   ['an answer that is no review is asked for once more', new InvalidReview(), [500]],
   ['who is refused is not heard any better the next time', answered(401), []],
 ])('%s', async (_, error, pauses) => {

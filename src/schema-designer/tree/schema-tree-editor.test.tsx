@@ -244,6 +244,21 @@ test('what a reference leads to is shown and never edited', async () => {
   expect(seen).toEqual([{ properties: { author: { $ref: '#/$defs/User', description: 'x' } } }])
 })
 
+test('the settings of a field say whether it is required, and change that', async () => {
+  const { seen, user } = show(pet)
+  for (const [name, isRequired] of [
+    ['a', true],
+    ['b', false],
+  ] as const) {
+    await user.click(row(name).getByRole('button', { name: 'Advanced settings' }))
+    const flag = within(await screen.findByRole('dialog', { name })).getByRole('switch', { name: 'Required' })
+    expect(flag).toHaveProperty('checked', isRequired)
+    await user.click(flag)
+    expect(flag).toHaveProperty('checked', !isRequired)
+  }
+  expect(seen.at(-1)).toMatchObject({ required: ['b'] })
+})
+
 test('a schema that holds itself says where it stops', async () => {
   const part = { properties: { next: { $ref: '#/$defs/Part' } } }
   const { user } = show(

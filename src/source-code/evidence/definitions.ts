@@ -24,7 +24,7 @@ const methodOfClass = new RegExp(
 const methodOfScript = new RegExp(
   [
     String.raw`^[ \t]*(?:[a-z]+[ \t]+){0,4}function\*?[ \t]+(\w+)`,
-    String.raw`^export const (\w+)`,
+    String.raw`^(?:export )?const (\w+)`,
     String.raw`\.(\w+) = (?:async )?(?:function\b|\()`,
     String.raw`^[ \t]+${control}(?:[a-z]+[ \t]+){0,4}(\w+)\??(?:<[^<>\n]*>)?\([^\n]*\)(?:: [^\n]+| \{)$`,
     String.raw`^[ \t]+['"](\w+)['"],\n[ \t]+(?:async )?function\b`,

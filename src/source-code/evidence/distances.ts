@@ -1,9 +1,12 @@
 import type { OpenParts } from '../../codescan/model/scan-result'
+import { onceIn } from '../program/names'
 import { type Part, quoted } from './excerpts'
 
 /** How far what a line names is from what the contract leaves open. */
 const away = { leading: 1, beside: 3, aside: 8 }
 
+/** What leads to something that leads to the answer is so much farther away. */
+const step = 0.4
 /** Code so many lines from an answer has less to do with it. */
 const longestDetour = 15
 
@@ -28,6 +31,8 @@ const takes =
   /\b(?:req|request|body|query|params?|inputs?|forms?|payload|dto|command|fields?)\b|valid|schema|bind|decode|parse|extract/i
 /** `match found {`, `with find(id) as found:` give what stands in them something to work with. */
 const providing = /^\s*(?:match|switch|with|using|for(?:each)?|(?:if|while) let)\b/
+/** `@Log("list")`, but not `@ApiResponse({ type: User })` */
+const isMark = /^\s*(?:@|#?\[)(?!.*(?:respon|schema|body|type|produces|serial))/i
 /** The end of what a function says of itself: `): Promise<User> {`, `) -> User:` */
 const begins = /(?:[{:]|=>)\s*$/
 /** What stands before one of these gets a value in this line: `const all = …`, `(user) => …`, `for user in …`, `all.push(…)` */
@@ -44,27 +49,48 @@ interface Line {
 }
 
 /** `createdAt`, `created_at` and `CreatedAt` */
-export const plain = (name: string) => name.replaceAll('_', '').toLowerCase()
+const plain = (name: string) => name.replaceAll('_', '').toLowerCase()
+
+function speaksOf({ names }: OpenParts): (line: Line) => boolean {
+  const open = new Set([...names].map(plain))
+  return (line) => line.away < away.aside && line.words.some((word) => open.has(word))
+}
 
 /** Says of all that a part names how near to the open parts of a contract it stands. */
 export class Distances {
   readonly #lines = new Map<string, readonly Line[]>()
 
   /** How far each name in a part is from the open parts, by its nearest place; the part itself is so far from them. */
-  of(part: Part, { names, isAsked, isAnswered }: OpenParts, distance: number): ReadonlyMap<string, number> {
-    const { module, line, text } = part
-    const key = `${module.path} ${line} ${text.length} ${isAsked} ${isAnswered}`
-    const lines = this.#lines.get(key) ?? linesOf(part, isAsked, isAnswered)
-    this.#lines.set(key, lines)
-    const open = new Set([...names].map(plain))
+  of(part: Part, open: OpenParts, distance: number): ReadonlyMap<string, number> {
     const found = new Map<string, number>()
-    for (const one of lines) {
+    const isOpen = speaksOf(open)
+    for (const line of this.#linesOf(part, open)) {
       // What stands beside an open field is nearer to it than what led here.
-      const isOpen = one.away < away.aside && one.words.some((word) => open.has(word))
-      const far = isOpen ? distance / 2 + 0.3 : distance + one.away
-      for (const name of one.names) found.set(name, Math.min(far, found.get(name) ?? far))
+      const far = isOpen(line) ? distance / 2 + 0.3 : distance + line.away
+      for (const name of line.names) found.set(name, Math.min(far, found.get(name) ?? far))
     }
     return found
+  }
+
+  /** The lines of a part that are nearest to the open ones, in as many characters. */
+  nearest(part: Part, open: OpenParts, most: number): string {
+    const isOpen = speaksOf(open)
+    const texts = part.text.split('\n')
+    const all = this.#linesOf(part, open).map((line, at) => ({ at, away: isOpen(line) ? 0 : line.away }))
+    const kept = new Set<number>()
+    let left = most
+    for (const { at } of all.toSorted((one, other) => one.away - other.away || one.at - other.at)) {
+      left -= texts[at]!.length + 1
+      if (left < 0) break
+      kept.add(at)
+    }
+    return texts.flatMap((text, at) => (kept.has(at) ? text : kept.has(at - 1) ? '…' : [])).join('\n')
+  }
+
+  #linesOf(part: Part, { isAsked, isAnswered }: OpenParts): readonly Line[] {
+    const { module, line, text } = part
+    const key = `${module.path} ${line} ${text.length} ${isAsked} ${isAnswered}`
+    return onceIn(this.#lines, key, () => linesOf(part, isAsked, isAnswered))
   }
 }
 
@@ -110,29 +136,40 @@ function leadingIn(lines: readonly string[], isAsked: boolean, isAnswered: boole
     failuresIn(lines).flatMap(({ from, to }) => lines.slice(from, to).map((_, at) => from + at)),
   )
   const last = lines.findLastIndex((line) => /\w/.test(line))
-  const wanted = new Set<string>()
-  const isWanted = (line: string) => {
-    const at = line.search(giving)
-    return at > 0 && (line.slice(0, at).match(/\w+/g) ?? []).some((word) => wanted.has(word))
+  /** What the answer is made of, and how many steps it is away from that. */
+  const wanted = new Map<string, number>()
+  const note = (at: number, steps: number, distance: number) => {
+    distances[at] = Math.min(distances[at]!, distance)
+    for (const word of lines[at]!.match(/\w{2,}/g) ?? [])
+      if (!saysNothing.test(word)) wanted.set(word, Math.min(steps, wanted.get(word) ?? steps))
   }
+  const stepsTo = (line: string): number => {
+    const given = line.slice(0, Math.max(0, line.search(giving)))
+    return Math.min(
+      ...(given.match(/\w+/g) ?? []).map((word) => wanted.get(word) ?? Number.POSITIVE_INFINITY),
+    )
+  }
+  const own = lines.findIndex((line) => begins.test(line)) + 1
+  for (let at = 0; at < own; at++)
+    if (!isMark.test(lines[at]!)) distances[at] = at === own - 1 ? away.leading : away.leading + step
   let answered = last
-  distances.fill(away.leading, 0, lines.findIndex((line) => begins.test(line)) + 1)
   for (let at = last; at >= 0; at--) {
     const line = lines[at]!
     if (failures.has(at)) continue
     const isUsed = () => distances.slice(at + 1, endOf(lines, at)).some((one) => one < away.beside)
     if (providing.test(line) && isUsed()) distances[at] = away.leading
     const isAnswer = at === last || answers.test(line)
-    if (!isAnswer && !isWanted(line)) continue
+    const steps = isAnswer ? 0 : stepsTo(line)
+    if (steps === Number.POSITIVE_INFINITY) continue
     // `return (` alone only begins an answer.
     if (isAnswer && !/^\s*return\W*$/.test(line)) answered = at
+    note(at, isAnswer ? 0 : steps + 1, away.leading + steps * step)
     const to = endOf(lines, at)
-    for (let inner = at; inner < to; inner++) {
+    for (let inner = at + 1; inner < to; inner++) {
       if (failures.has(inner)) continue
-      // In a chain of calls, the last ones make what is answered.
-      const detour = Math.min(1, Math.abs(answered - inner) / longestDetour)
-      distances[inner] = Math.min(distances[inner]!, away.leading + detour)
-      for (const word of lines[inner]!.match(/\w{2,}/g) ?? []) if (!saysNothing.test(word)) wanted.add(word)
+      // In a chain of calls, the last ones make what is answered; what a function is given says less than its name.
+      if (isAnswer) note(inner, 0, away.leading + Math.min(1, Math.abs(answered - inner) / longestDetour))
+      else note(inner, steps + 1, away.leading + (steps + 1) * step)
     }
   }
   return distances

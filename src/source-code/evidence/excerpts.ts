@@ -41,7 +41,10 @@ export class Excerpts {
       let from = first
       while (from > 1 && isAside.test(lines[from - 1] ?? '')) from--
       const isMarked = method.marks.some(isOfData)
-      const isRest = isRead.test(method.name) && !fields.has(method.name.replace(isRead, '').toLowerCase())
+      // In Python, a field may be declared, and computed by a method of its name.
+      const isKnown =
+        module.language !== 'python' && fields.has(method.name.replace(isRead, '').toLowerCase())
+      const isRest = isRead.test(method.name) && !isKnown
       const isShown = !isAround && (isMarked || isRest)
       // Without a type, only its code says what it gives: serializers of Python compute there what they send.
       if (isShown && !method.returns && end - first < 30) continue
@@ -70,7 +73,8 @@ export class Excerpts {
 
   /** A function with its marks. */
   callable(module: Module, code: FunctionCode): Part {
-    const first = module.language === 'javascript' ? this.#beginning(module, code.line) : firstLine(code)
+    const start = module.language === 'javascript' ? this.#beginning(module, code.line) : firstLine(code)
+    const first = this.#told(module, start) ?? start
     return {
       ...this.#lines(module, Math.min(first, firstLine(code)), code.lastLine),
       is: 'function',
@@ -89,6 +93,15 @@ export class Excerpts {
       while (at > 0 && above[at]!.search(/\S/) > depth) at--
     }
     return first + at
+  }
+
+  /** Where a comment above a function begins to tell what that gives: `@return array{id: int, name: string}` */
+  #told({ path }: Module, line: number): number | undefined {
+    const first = Math.max(1, line - mostAbove)
+    const above = this.program.excerpt(path, first, line - 1).split('\n')
+    if (line === 1 || !/\*\/\s*$/.test(above.at(-1)!)) return undefined
+    const at = above.findLastIndex((one) => /@returns?\s.*[<{[]/.test(one))
+    return at > above.findLastIndex((one) => one.includes('/*')) ? first + at : undefined
   }
 
   #lines(module: Module, line: number, lastLine: number): Omit<Part, 'is'> {

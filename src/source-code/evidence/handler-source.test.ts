@@ -43,12 +43,12 @@ export async function trackersOf(wish): Promise<Tracker[]> { return client.call(
   const [first, ...others] = parts
   expect(first).toMatch(/^app\.post\([\s\S]*\n\)$/)
   expect(others.map((part) => part.split(' ')[1])).toEqual([
-    'inner.ts:1',
     'trackers.ts:2',
+    'inner.ts:1',
     'types.ts:1',
     'app.ts:5',
   ])
-  expect(others[0]).toContain('name: z.string(),\n})')
+  expect(others[1]).toContain('name: z.string(),\n})')
 })
 
 test('of a long function the beginning and the end are shown, after shorter code that is as near', async () => {

@@ -12,8 +12,10 @@ import { Excerpts, type Part } from './excerpts'
 import { NamedCode } from './named-code'
 import { ShownParts } from './shown-parts'
 
-/** So much text is as far to go as one step from name to name. */
-const step = 4000
+/** So much text is as far to go as one step from name to name; all fields of a type count. */
+const step = { function: 6000, value: 6000, type: 16_000 }
+/** `.map((user) => …)` belongs to what is around it. */
+const isPiece = /^\s*(?:\.|return\b)/
 /** What is farther away says nothing of the open parts. */
 const farthest = 7
 
@@ -47,7 +49,7 @@ class HandlerSources {
   of(route: Route, helpers: Contract['helpers'], room: number, open: OpenParts): string {
     const functions = this.#byName(helpers)
     const last = this.#wrapper(route)
-    const shown = new ShownParts(room, last)
+    const shown = new ShownParts(room, (part, most) => this.#distances.nearest(part, open, most), last)
     const waiting = new Map<string, { part: Part; distance: number }>()
     const named = new Set<string>()
     const wait = (part: Part, distance: number) => {
@@ -71,7 +73,8 @@ class HandlerSources {
     follow()
     // What is called without being named: what a framework finds by itself, and middleware, which may read a request.
     for (const part of [...functions.values()].flat()) {
-      const isOther = named.has(placeOf(part)) || (!open.isAsked && /\bnext\b/.test(part.text))
+      const isOther =
+        isPiece.test(part.text) || named.has(placeOf(part)) || (!open.isAsked && /\bnext\b/.test(part.text))
       if (!isOther) wait(part, 2 + lengthOf(part) + detourTo(part, open))
     }
     follow()
@@ -162,8 +165,7 @@ function nearestOf<Waiting extends { distance: number }>(
 
 const placeOf = ({ module, line, lastLine }: Part) => `${module.path} ${line} ${lastLine}`
 
-/** All fields of a type count. */
-const lengthOf = ({ text, is }: Part) => Math.min(3, text.length / (is === 'type' ? 4 * step : step))
+const lengthOf = ({ text, is }: Part) => Math.min(1, text.length / step[is])
 
 /** The type says more than `getName() { return this.name; }`. */
 const isAccessor = ({ name = '', text }: Part) => text.length < 250 && /^(?:[gs]et|is|has)[A-Z_]/.test(name)

@@ -55,6 +55,10 @@ export class NamedCode {
     for (let end = parts.length; end > 0; end--) {
       if (!/^[A-Z]/.test(parts[end - 1]!)) continue
       const type = this.#typeNamed(module, parts.slice(0, end).join('.'))
+      // `Users.find(…)`, where that is made of a `UsersSchema` somewhere
+      const schema = `${parts[end - 1]}Schema`
+      if (!type && module.language === 'javascript')
+        return this.definitions.function(schema, module).flatMap((place) => this.#at(place, schema))
       if (!type) continue
       const constant = this.#constant(type, parts[end] ?? '')
       return constant ? [constant] : this.#partsOf(type)

@@ -9,9 +9,13 @@ const leastLeft = 80
 export class ShownParts {
   readonly #parts: Part[] = []
 
-  /** @param last what is shown after all others, if at all */
+  /**
+   * @param shorten makes a part fit into so many characters
+   * @param last what is shown after all others, if at all
+   */
   constructor(
     private left: number,
+    private readonly shorten: (part: Part, most: number) => string,
     readonly last?: Part,
   ) {}
 
@@ -20,7 +24,7 @@ export class ShownParts {
     if (!part.text.trim() || this.#has(part) || isSecretFile(part.module.path)) return undefined
     // The handler is shown however long it is; of others, a half of what room there is.
     const fits = this.#parts.length === 0 || part.text.length <= this.left
-    const text = fits ? part.text : shortened(part, this.left / 2)
+    const text = fits ? part.text : this.#shortened(part)
     if (!text) return undefined
     const shown = { ...part, text }
     this.#takeOut(shown)
@@ -39,6 +43,12 @@ export class ShownParts {
       this.left += one.text.length
       this.#parts.splice(this.#parts.indexOf(one), 1)
     }
+  }
+
+  /** A type may take all room that is left, anything else the half of it. */
+  #shortened(part: Part): string | undefined {
+    const most = part.is === 'type' ? this.left : this.left / 2
+    return most < leastOfLong ? undefined : this.shorten(part, most)
   }
 
   #has(part: Part): boolean {
@@ -63,12 +73,4 @@ export class ShownParts {
       .map(({ module, line, text }, at) => (at === 0 ? text : `--- ${module.path}:${line} ---\n${text}`))
       .join('\n\n')
   }
-}
-
-/** The beginning and the end of a long function: what it asks for, and what it answers. A type has its fields before all else. */
-function shortened({ text, is }: Part, most: number): string | undefined {
-  if (most < leastOfLong) return undefined
-  const start = text.lastIndexOf('\n', most * (is === 'type' ? 1 : 0.6))
-  const end = is === 'type' ? text.length : text.indexOf('\n', text.length - most * 0.4)
-  return start < 0 || end < 0 ? undefined : `${text.slice(0, start)}\n…${text.slice(end)}`
 }

@@ -19,6 +19,8 @@ interface Rule {
   isSome?: boolean
   /** It isn't 0, but may be null. */
   isOver?: boolean
+  /** It is later than something, if it is a date. */
+  isLater?: boolean
   within: readonly Rule[]
 }
 
@@ -74,12 +76,18 @@ const over =
   (call) => {
     const from = oneOf(call.args[0])
     const own = ruleIn(call)
-    if (own && from.is === 'constant' && typeof from.value === 'number' && from.value >= least)
-      own.isOver = true
+    const isNumber = from.is === 'constant' && typeof from.value === 'number'
+    if (own && isNumber && Number(from.value) >= least) own.isOver = true
+    if (own && !isNumber) own.isLater = true
     return call.self
   }
 
 const allowsNull = /\bnull\b|NullOr|HasValue|\?\./
+
+/** `start > DateTime.UtcNow` */
+const isAfterNow = />=?\s*[\w.]*\b(?:(?:Utc)?Now|Today)\b/
+/** One that is left out lies far back. */
+const isDate = /^(?:DateTime(?:Offset)?|DateOnly|Instant|LocalDate(?:Time)?)$/
 
 /** `Must(Currencies.Has)`, `Must(name => name.Length > 2)`: what doesn't speak of null wants something. */
 const must: Native = (call) => {
@@ -90,13 +98,14 @@ const must: Native = (call) => {
   const { code, scope } = test
   const source = call.tracer.program.excerpt(scope.module.path, code.line, code.lastLine)
   if (!allowsNull.test(source)) own.isSome = true
+  if (isAfterNow.test(source)) own.isLater = true
   return call.self
 }
 
 /** `.NotEmpty().When(car => car.IsSold)` says it for some requests alone. */
 const sometimes: Native = (call) => {
   const own = ruleIn(call)
-  if (own) Object.assign(own, { isNeeded: false, isSome: false, isOver: false, within: [] })
+  if (own) Object.assign(own, { isNeeded: false, isSome: false, isOver: false, isLater: false, within: [] })
   return call.self
 }
 
@@ -178,7 +187,7 @@ export function noteSent({ contract, meanings }: Tracing, typed: Typed | undefin
 type Defined = Meaning & { is: 'defined' }
 
 function applyRules(tracer: Tracing, rules: readonly Rule[], to: Defined, depth = 0): void {
-  for (const { path, isNeeded, isSome, isOver, within } of rules) {
+  for (const { path, isNeeded, isSome, isOver, isLater, within } of rules) {
     let owner: Defined | undefined = to
     for (const [at, name] of path.entries()) {
       const [holder, field]: [Defined, Field] | [] = (owner && fieldOf(tracer, owner, name)) ?? []
@@ -190,6 +199,7 @@ function applyRules(tracer: Tracing, rules: readonly Rule[], to: Defined, depth 
         isNeeded ||
         at < path.length - 1 ||
         (isOver && field.type?.is !== 'nullable') ||
+        (isLater && field.type?.is === 'named' && isDate.test(field.type.name)) ||
         (isSome && typed && isReference(tracer, typed))
       if (isAsked) needField(tracer, holder, field)
       const held = typed && tracer.meanings.of(typed)
@@ -309,8 +319,11 @@ export function noteHandedOn(tracer: Tracing, { code, scope }: Located<'function
     const places = (maker?.parameters ?? made.code.fields).map((one) => one.name.toLowerCase())
     const from = new Map(
       args.flatMap(({ name, value }, at): [string, string][] => {
-        const isPart = value.is === 'member' && value.of.is === 'name' && whole.includes(value.of.name)
-        return isPart ? [[name?.toLowerCase() ?? places[at] ?? '', value.name]] : []
+        // `request.Start.UtcDateTime`
+        const isOther = value.is === 'member' && /^(?:Value|UtcDateTime|DateTime|Date)$/.test(value.name)
+        const part = isOther && value.of.is === 'member' ? value.of : value
+        const isPart = part.is === 'member' && part.of.is === 'name' && whole.includes(part.of.name)
+        return isPart ? [[name?.toLowerCase() ?? places[at] ?? '', part.name]] : []
       }),
     )
     for (const rule of checks.flatMap((one) => rulesIn(tracer, one))) {

@@ -50,13 +50,25 @@ const sent: Native = ({ tracer, args }) => {
   return answerTo(tracer, typed) ?? outside('any.Send()')
 }
 
-/** `result.Match(order => Ok(order), error => NotFound())`: one of them is called. */
-const matched: Native = ({ tracer, self = unknown, args, named, module }) =>
-  eitherOf(
-    [...args, ...named.values()].map((one) =>
-      one.is === 'function' ? tracer.call(one, [self], module) : one,
-    ),
-  )
+/**
+ * `result.Match(order => Ok(order), error => NotFound())`: one of them is called. An `ErrorOr<Order>` hands the order to
+ * the first, a `OneOf<Order, Refusal>` each its own.
+ */
+const matched: Native = ({ tracer, self = unknown, args, named, module }) => {
+  const one = oneOf(self)
+  const types = (one.is === 'outside' && one.types) || []
+  // `Match(Right: order => …, Left: error => …)` of an `Either<Error, Order>`
+  const inOrder = one.is === 'outside' && one.path === 'Either' ? types.toReversed() : types
+  const all = [
+    ...args.map((to, at) => ({ to, at })),
+    ...[...named].map(([name, to]) => ({ to, at: /^(?:left|fail|none|err)/i.test(name) ? 1 : 0 })),
+  ]
+  const held = (at: number): Value => {
+    const typed = types.length === all.length || at === 0 ? inOrder[at] : undefined
+    return typed ? tracer.instance(typed) : types.length > 0 ? unknown : self
+  }
+  return eitherOf(all.map(({ to, at }) => (to.is === 'function' ? tracer.call(to, [held(at)], module) : to)))
+}
 
 /** `mapper.Map<OrderDto>(order)` makes one of that type, and `found.Map(Ok)` something of what was found. */
 const mapped: Native = ({ tracer, self = unknown, args: [change], types, module }) => {

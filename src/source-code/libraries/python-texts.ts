@@ -38,7 +38,10 @@ const divided: Native = ({ args }) => {
   const isPath = args.some((one) => oneOf(one).is === 'text')
   if (isPath && left !== undefined && right !== undefined)
     return text(`${left.startsWith('/') ? '/' : ''}${joined('', `${left}/${right}`) ?? ''}`)
-  for (const one of args.map(oneOf)) if (one.is === 'input') one.input.becomes({ type: 'number' })
+  // `project.folder / filename`: what is divided says whether both are numbers.
+  const isNumber = /^(?:input|constant)$/.test(oneOf(args[0]).is)
+  for (const one of isNumber ? args.map(oneOf) : [])
+    if (one.is === 'input') one.input.becomes({ type: 'number' })
   return isPath ? unknown : shaped({ type: 'number' })
 }
 

@@ -519,7 +519,7 @@ export const pythonLibrary: Knowledge = {
     }) as Native),
     // What a settings file says unless the environment does.
     ...each(
-      'decouple.config environ.Env() environ.Env().str environs.Env() environs.Env().str starlette.config.Config()',
+      'decouple.config environ.Env() environ.Env().str environ.Env().bool environs.Env() environs.Env().str environs.Env().bool starlette.config.Config()',
       (({ args: [name, usual], named }) =>
         named.get('default') ?? usual ?? text(hole(textOf(name) ?? 'value'))) as Native,
     ),

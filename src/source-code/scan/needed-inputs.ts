@@ -50,24 +50,26 @@ const isPassword = /^(?:password|passwd|pwd)$/i
 const isPerson = /^(?:e-?mail|user(?:_?name)?|login|identifier)$/i
 
 /** Nobody signs in without a password, or without saying who it is for. */
-function noteCredentials({ method, body }: Contract, path: string): void {
-  const members = method === 'POST' && signsIn.test(path) ? [...body.members] : []
-  const passwords = members.filter(([name]) => isPassword.test(name))
-  const people = members.filter(([name]) => isPerson.test(name))
+function noteCredentials({ method, body, needed }: Contract, path: string, fields: readonly Field[]): void {
+  if (method !== 'POST' || !signsIn.test(path)) return
+  const names = body.typed ? fields.map(({ name }) => name) : [...body.members.keys()]
+  const asked = [isPassword, isPerson].map((one) => names.filter((name) => one.test(name)))
   // Where either a name or an address will do, none of them is needed by itself.
-  if (passwords.length === 1 && people.length === 1)
-    for (const [, one] of [...passwords, ...people]) one.required = true
+  if (asked.some(({ length }) => length !== 1)) return
+  for (const name of asked.flat())
+    if (body.typed) needed.set(fields, (needed.get(fields) ?? new Set()).add(name))
+    else body.get(name).required = true
 }
 
 export function noteNeeded(tracer: Tracing, contract: Contract, path: string): void {
-  noteCredentials(contract, path)
-  for (const one of [handlers.get(contract), decorated.get(contract)])
-    if (one) noteWithout(tracer, contract, one)
-}
-
-function noteWithout(tracer: Tracing, contract: Contract, handler: Chain): void {
   const { typed } = contract.body
   const fields = (typed && fieldsIn(tracer.meanings.of(typed))) ?? []
+  noteCredentials(contract, path, fields)
+  for (const one of [handlers.get(contract), decorated.get(contract)])
+    if (one) noteWithout(tracer, contract, one, fields)
+}
+
+function noteWithout(tracer: Tracing, contract: Contract, handler: Chain, fields: readonly Field[]): void {
   const open = openInputs(contract, fields)
   if (open.size === 0) return
   const read = new Set<string>()

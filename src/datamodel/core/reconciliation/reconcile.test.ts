@@ -109,6 +109,8 @@ test('a live database is brought towards the model, and nothing of it is dropped
     'relationship_not_enforced',
     'table_not_in_model',
   ])
+  const half = reconcileDataModel({ doc, liveTables: liveTables.slice(0, 1) })
+  expect(half.openQuestions, 'a table that is still to come gets its keys').toEqual([])
 
   const liveForeignKeys = [
     { table: 'sales.orders', column: 'Customer', refTable: 'customers', refColumn: 'id' },

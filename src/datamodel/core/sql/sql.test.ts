@@ -160,8 +160,13 @@ test('names of constraints are short, plain and different', () => {
 
 test('a second table of the same name is left out, with a note that stays a note', () => {
   const twin = { ...table('users', [id]), id: 'schema:x\nDROP TABLE users' }
-  const { sql, statements } = createTables('mysql', [table('users', [id]), twin])
-  expect(statements).toHaveLength(1)
+  const posts = table('posts', [id, column('user', { refEntityId: twin.id })])
+  const entities = [table('users', [id]), twin, posts]
+  const { sql, statements, skippedForeignKeys } = createTables('mysql', entities)
+  expect(statements).toHaveLength(2)
+  expect(skippedForeignKeys, 'nobody knows whether the other has such a key').toEqual([
+    `schema:posts->${twin.id}`,
+  ])
   expect(sql).toContain('-- Left out: schema:x DROP TABLE users has the same table name as schema:users.')
 })
 

@@ -39,6 +39,7 @@ test('a long answer is searched, opened and copied from, and never shows what wa
   const arrive = () => act(async () => late!.shift()!())
   const place = {}
   const { unmount } = render(<DataPreview content={pets('Rex', 'Tom')} place={place} />)
+  expect((await row(/pets/)).textContent).toMatch(/^pets2 /)
   await user.click(await row(/pets/))
   await user.click(await row(/\[1\]/))
   await user.click(await row(/a long story/))

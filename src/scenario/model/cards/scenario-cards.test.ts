@@ -7,7 +7,7 @@ import type { ReportStep, ScenarioReport } from '../run/scenario-report'
 import { dataFormCard } from './data-form-card'
 import { scenarioPlanCard } from './plan-card'
 import { scenarioReportCard } from './report-card'
-import { scenarioRunCard } from './run-card'
+import { asCancelled, scenarioRunCard } from './run-card'
 
 const inventory = buildApiInventory({ paths: { '/pets': { get: { summary: 'Pets' }, post: {} } } })!
 const plan: ScenarioDefinition = {
@@ -113,6 +113,14 @@ test('a run card counts only where something is repeated', () => {
   const done = reduceRunState(state, { type: 'report', report: reportOf([]) })
   expect(scenarioRunCard('C', done, 'P')).toMatchObject({ phase: 'failed', scenarioIterations: 3 })
   expect(scenarioRunCard('C', createRunState('J', plan), 'P').steps[0]).toMatchObject({ totalIterations: 2 })
+})
+
+test('of a run that has ended with the program nothing seems to run any more', () => {
+  const event = { type: 'step:start', stepIndex: 0 } as const
+  const card = scenarioRunCard('C', reduceRunState(createRunState('J', plan), { type: 'event', event }), 'P')
+  expect(card.steps[0]!.status).toBe('running')
+  const left = asCancelled(card)
+  expect([left.phase, left.steps[0]!.status]).toEqual(['cancelled', 'skipped'])
 })
 
 test('in a report card the worst execution speaks for its step', () => {

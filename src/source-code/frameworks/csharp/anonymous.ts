@@ -203,8 +203,11 @@ function beanOf(way: Way, fields: readonly Field[], isBody: boolean, module: Mod
     const field = fields.find((one) => one.name === name)
     // What is set when it is made is there.
     if (!field || field.value) return undefined
-    if (isBody) return way.read('body', name, fields)
     const { type } = field
+    // The first of its choices stands for one that is left out.
+    const of = type && isBody ? way.tracer.meanings.of({ type, module }) : undefined
+    if (of?.is === 'defined' && of.code.sort === 'enum') return undefined
+    if (isBody) return way.read('body', name, fields)
     // A number that an address leaves out is 0.
     const isZero = type && type.is !== 'nullable' && !isReference(way.tracer, { type, module })
     return isZero ? undefined : way.read('query', csharpName(name))

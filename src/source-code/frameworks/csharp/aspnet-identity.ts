@@ -2,48 +2,81 @@ import type { JsonObject } from '../../../base/record'
 import type { Call } from '../../program/natives'
 import { unknown } from '../../program/values'
 import { signInBy } from '../../sign-in/sign-ins'
+import { boolean, each, int32, int64, string } from '../../types/basics'
 import type { Router } from '../routes'
 
 // `app.MapIdentityApi<User>()` adds what people sign up and sign in with.
 
-const text: JsonObject = { type: 'string' }
-const texts = (...names: string[]): JsonObject => ({
-  type: 'object',
-  properties: Object.fromEntries(names.map((name) => [name, text])),
-  required: names.filter((name) => !name.startsWith('twoFactor') && !name.startsWith('new')),
-})
-
-const account = texts('email', 'password')
-const yesOrNo: JsonObject = { type: 'boolean' }
-const twoFactor: JsonObject = {
-  type: 'object',
-  properties: {
-    enable: yesOrNo,
-    twoFactorCode: text,
-    resetSharedKey: yesOrNo,
-    resetRecoveryCodes: yesOrNo,
-    forgetMachine: yesOrNo,
-  },
+/** Names with a question mark may be left out. */
+function typed(properties: Record<string, JsonObject>): JsonObject {
+  const all = Object.entries(properties)
+  return {
+    type: 'object',
+    properties: Object.fromEntries(all.map(([name, schema]) => [name.replace('?', ''), schema])),
+    required: all.flatMap(([name]) => (name.endsWith('?') ? [] : name)),
+  }
 }
-const operations: { method: string; path: string; body?: JsonObject; query?: string[] }[] = [
-  { method: 'POST', path: '/register', body: account },
+const texts = (names: string): JsonObject => typed(each(names, string))
+
+const tokens = typed({ ...each('tokenType accessToken', string), expiresIn: int64, refreshToken: string })
+
+interface Operation {
+  method: string
+  path: string
+  body?: JsonObject
+  /** What is asked for in the address. */
+  query?: Record<string, JsonObject>
+  answer?: JsonObject
+  refusal?: string
+}
+const operations: Operation[] = [
+  { method: 'POST', path: '/register', body: texts('email password'), refusal: '400' },
   {
     method: 'POST',
     path: '/login',
-    body: texts('email', 'password', 'twoFactorCode', 'twoFactorRecoveryCode'),
+    query: each('useCookies? useSessionCookies?', boolean),
+    body: texts('email password twoFactorCode? twoFactorRecoveryCode?'),
+    answer: tokens,
+    refusal: '401',
   },
-  { method: 'POST', path: '/refresh', body: texts('refreshToken') },
-  { method: 'GET', path: '/confirmEmail', query: ['userId', 'code'] },
+  { method: 'POST', path: '/refresh', body: texts('refreshToken'), answer: tokens, refusal: '401' },
+  {
+    method: 'GET',
+    path: '/confirmEmail',
+    query: each('userId code changedEmail?', string),
+    answer: string,
+    refusal: '401',
+  },
   { method: 'POST', path: '/resendConfirmationEmail', body: texts('email') },
-  { method: 'POST', path: '/forgotPassword', body: texts('email') },
-  { method: 'POST', path: '/resetPassword', body: texts('email', 'resetCode', 'newPassword') },
-  { method: 'POST', path: '/manage/2fa', body: twoFactor },
-  { method: 'GET', path: '/manage/info' },
-  { method: 'POST', path: '/manage/info', body: texts('newEmail', 'newPassword') },
+  { method: 'POST', path: '/forgotPassword', body: texts('email'), refusal: '400' },
+  { method: 'POST', path: '/resetPassword', body: texts('email resetCode newPassword'), refusal: '400' },
+  {
+    method: 'POST',
+    path: '/manage/2fa',
+    body: typed({
+      'twoFactorCode?': string,
+      ...each('enable? resetSharedKey? resetRecoveryCodes? forgetMachine?', boolean),
+    }),
+    answer: typed({
+      sharedKey: string,
+      recoveryCodesLeft: int32,
+      recoveryCodes: { type: ['array', 'null'], items: string },
+      ...each('isTwoFactorEnabled isMachineRemembered', boolean),
+    }),
+    refusal: '400',
+  },
+  { method: 'GET', path: '/manage/info', answer: typed({ email: string, isEmailConfirmed: boolean }) },
+  {
+    method: 'POST',
+    path: '/manage/info',
+    body: texts('newEmail? newPassword? oldPassword?'),
+    answer: typed({ email: string, isEmailConfirmed: boolean }),
+    refusal: '400',
+  },
 ]
 
 export function addIdentity(router: Router, { module, line }: Call): void {
-  for (const { method, path, body, query = [] } of operations) {
+  for (const { method, path, body, query = {}, answer, refusal } of operations) {
     router.add({
       is: 'route',
       route: {
@@ -56,8 +89,14 @@ export function addIdentity(router: Router, { module, line }: Call): void {
           const by = signInBy('bearerAuth')
           contract.guards.push(path.startsWith('/manage') ? { does: 'asks', by } : { does: 'answers' })
           if (body) contract.bodyAs('application/json').schema = body
-          for (const name of query) contract.query.get(name).required = true
-          contract.reply({ status: '200' })
+          for (const [name, schema] of Object.entries(query)) {
+            const input = contract.query.get(name.replace('?', ''))
+            input.schema = schema
+            input.required = !name.endsWith('?')
+          }
+          const mediaType = answer?.type === 'string' ? 'text/plain' : 'application/json'
+          contract.reply({ status: '200', ...(answer && { schema: answer, mediaType }) })
+          if (refusal) contract.reply({ status: refusal })
           contract.isFollowed = true
         },
       },

@@ -1,5 +1,6 @@
 import type { Mark } from '../../code'
 import type { Guard, SignIn } from '../../program/contract'
+import { isInReach } from '../../program/links/csharp'
 import { type Call, methodsOf, type Native, type Property, type Tracing } from '../../program/natives'
 import { once } from '../../program/once'
 import {
@@ -153,7 +154,14 @@ const each = (names: string, look: Look): Record<string, Native> =>
       (call) => {
         const { tracer, module, self = unknown, args } = call
         look(call)
-        const own = tracer.names.extensions(module, name)[0]
+        // Another program of the same solution may have a method of that name for itself.
+        const own = tracer.names
+          .extensions(module, name)
+          .find(
+            ({ code: { parameters }, scope }) =>
+              isInReach(tracer.program, module.path, scope.module.path) &&
+              parameters.filter(({ value, rest }) => !value && !rest).length <= args.length + 1,
+          )
         return own ? tracer.invoke(own, { ...call, self: undefined, args: [self, ...args] }) : self
       },
     ]),
@@ -356,6 +364,11 @@ export const signingIn: Record<string, Native> = {
   ...each('AddIdentity AddDefaultIdentity', (call) => {
     byCookie('Identity.Application')({ ...call, args: [] })
     said.now(call.tracer).isByCookie ??= true
+  }),
+  ...each('AddIdentityServer', ({ tracer }) => {
+    const own = said.now(tracer)
+    own.cookie ??= signInWithCookie('idsrv')
+    own.isByCookie ??= true
   }),
   ...each('AddIdentityCookies ConfigureApplicationCookie', byCookie('Identity.Application')),
   ...each('AddAuthentication', ({ tracer, args: [scheme], module }) => {

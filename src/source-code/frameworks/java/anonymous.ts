@@ -332,6 +332,7 @@ export const handedOn = new WeakSet<Thing>()
 const tellsFailure =
   /^(?:fail(?:ed|ure)?|error|badRequest|invalid)(?=[A-Z]|$)|^(?:gen|make|build|return)(?:Fail|Error)/
 const failure = () => objectOf({ code: plain(500) })
+const findsByKey = /^(?:get|select)By(?:Id|PrimaryKey)$/
 const checksToken = /(?:^|\.)(?:parse\w*(?:Claims|Jws|Jwt|Token)|decode\w*|verify\w*|validate\w*)$/
 
 function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefined {
@@ -345,6 +346,8 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
   // `tenant.getKey().equals(key)`, where the request has none
   if (self && isMissing(first) && /^(?:equals(?:IgnoreCase)?|contentEquals|startsWith)$/.test(name))
     return decided(false)
+  // `roles.getById(order.getRoleId())` of MyBatis gives null, and not an empty `Optional`.
+  if (way.incomplete && isMissing(first) && findsByKey.test(name)) return nothing
   // `asSystem(() -> tenants.find(key))`, where that calls `operation.get()`
   if (self?.is === 'function' && /^(?:get|accept|test|run)$/.test(name)) return way.call(self, args)
   // `tenants.stream().filter(one -> one.getKey().equals(key)).findFirst()`

@@ -42,7 +42,7 @@ import { documentedBy } from './documented'
 import { annotated } from './filter-outcomes'
 import { areWatched, letsIn } from './filters'
 import { handlerAlone, isToldErrors } from './handler-guard'
-import { noteJackson, noteNumbers, sentInstead } from './jackson'
+import { noteJackson, noteNumbers, sentInstead, wrapperOf } from './jackson'
 import { asksForSignIn, saysNo } from './marks'
 import { asksItself } from './own-checks'
 import { promisedIn } from './promised-answers'
@@ -135,7 +135,7 @@ export function readMethod(
     contract.status !== undefined && !isNothing(code.returns) && !allOf(value).some((one) => builtIn(one))
   if (!hasStatus) contract.endStatus()
   // It has written its answer, or handed that to code that isn't here.
-  const isWritten = args.includes(servletResponse) && (contract.replies.length > replies || contract.isShown)
+  const isWritten = contract.replies.length > replies || (args.includes(servletResponse) && contract.isShown)
   contract.isShown = wasShown
   contract.isFollowed = true
   handlers.set(contract, handlerAlone(reading, method))
@@ -161,7 +161,16 @@ export function readMethod(
       ? holdsItself(given)
       : { ...holding(tracer, undefined, sent ?? unknown), ...(mediaType && { mediaType }) }
   }
+  const wrapper = said && wrapperOf(tracer, answered(said.type), module)
   const holdsItself = (body: Value) => {
+    if (wrapper === undefined) return holdsAll(body)
+    const { schema, typed, value } = holdsAll(body)
+    const whole =
+      schema ?? (typed ? schemasOf(tracer).ofType(typed) : schemasOf(tracer).ofValue(value ?? unknown))
+    const around = { type: 'object', properties: { [wrapper]: whole }, required: [wrapper] }
+    return { schema: around, mediaType: mediaType ?? 'application/json' }
+  }
+  const holdsAll = (body: Value): Pick<Reply, 'value' | 'typed' | 'schema' | 'mediaType'> => {
     const held = isPage
       ? { schema: { type: 'string' } }
       : (textAsJson(tracer, body, isText || !said, mediaType) ?? holding(tracer, said, body))

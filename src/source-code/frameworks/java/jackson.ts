@@ -164,24 +164,30 @@ const isThird = onceAround(({ program }, file) =>
     ([path, text]) =>
       /(?:pom\.xml|\.gradle(?:\.kts)?|gradle\.properties|\.toml)$/.test(path) &&
       goTogether(program, path, file) &&
-      /\btools\.jackson\b|spring-?boot[\w.-]*["']?\s*(?:<\/artifactId>\s*<version>|\)?\s*version|[=:])\s*["']?4\.\d/i.test(
+      /\bspring-?boot[\w.-]*["']?\s*(?:<\/artifactId>\s*<version>|\)?\s*version|[=:])\s*["']?4\.\d/i.test(
         text,
       ),
   ),
 )
 
-/**
- * Bodies may stand below the name of their type: `{ "car": { … } }`, with `UNWRAP_ROOT_VALUE` those of all types, with
- * `@JsonTypeInfo(use = NAME, include = WRAPPER_OBJECT)` those of one.
- */
-export function rootOf(tracer: Tracing, type: Type | undefined, module: Module): string | undefined {
+/** `@JsonTypeInfo(use = NAME, include = WRAPPER_OBJECT)` puts all that a type has below its name: `{ "car": { … } }`. */
+export function wrapperOf(tracer: Tracing, type: Type | undefined, module: Module): string | undefined {
   const meaning = type && tracer.meanings.of({ type, module })
   if (meaning?.is !== 'defined') return undefined
   const { code } = meaning
   const marks = new Marks(tracer, meaning.module)
   const isWrapped = /"WRAPPER_OBJECT"/.test(JSON.stringify(marks.find(code, 'JsonTypeInfo')?.args ?? []))
-  if (isWrapped) return marks.text(marks.find(code, 'JsonTypeName'), 'value') ?? code.name
+  return isWrapped ? (marks.text(marks.find(code, 'JsonTypeName'), 'value') ?? code.name) : undefined
+}
+
+/** With `UNWRAP_ROOT_VALUE`, all bodies stand below the name of their type. */
+export function rootOf(tracer: Tracing, type: Type | undefined, module: Module): string | undefined {
+  const meaning = type && tracer.meanings.of({ type, module })
+  if (meaning?.is !== 'defined') return undefined
+  const wrapper = wrapperOf(tracer, type, module)
   const setting = 'spring.jackson.deserialization.unwrap-root-value'
-  if (settingNamed(tracer.program, setting, module.path) !== 'true') return undefined
+  if (wrapper !== undefined || settingNamed(tracer.program, setting, module.path) !== 'true') return wrapper
+  const { code } = meaning
+  const marks = new Marks(tracer, meaning.module)
   return marks.text(marks.find(code, 'JsonRootName'), 'value') ?? code.name
 }

@@ -58,7 +58,15 @@ const partsOf = (text: string, part: string, name: string, place: string): Said[
       return start === undefined ? [] : [{ archive: element(one, name), start }]
     })
 
-export function rootsIn(program: Program): Root[] {
+const found = new WeakMap<Program, readonly Root[]>()
+
+export function rootsIn(program: Program): readonly Root[] {
+  const known = found.get(program) ?? readRoots(program)
+  found.set(program, known)
+  return known
+}
+
+function readRoots(program: Program): Root[] {
   const modules = [...buildModules(program).values()]
   return [...program.settings].flatMap(([file, text]) =>
     file.includes('src/test/')

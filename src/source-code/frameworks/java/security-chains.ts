@@ -26,7 +26,7 @@ export interface Chain {
   /** All its rules are known: whatever none of them names is open. */
   isWhole?: boolean
   /** The header that requests need which change something, and those that don't. */
-  forgery?: { header?: string; spared: Rule[] }
+  forgery?: { header?: string; spared: Rule[]; isForSome?: boolean }
 }
 
 export const chainsOf = once(({ program }: Tracing): Chain[] =>

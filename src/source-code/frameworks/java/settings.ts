@@ -25,6 +25,8 @@ interface Source {
   /** `application-dev.yml` holds for one way of running it. */
   profile?: string
   isMain: boolean
+  /** What the file is called. */
+  name: string
   values: ReadonlyMap<string, string>
 }
 
@@ -47,7 +49,7 @@ function sourcesIn(program: Program): Source[] {
     // What the build fills in, `@project.version@`, is no YAML before that.
     const text = given.replace(/@([\w.-]+)@/g, (_, name) => builtIn(program, name, path) ?? `\${${name}}`)
     const values = name.endsWith('.properties') ? properties(text) : yaml(text)
-    return [{ home: homeOf(path), isMain: isMain.test(name), values, ...(profile && { profile }) }]
+    return [{ home: homeOf(path), name, isMain: isMain.test(name), values, ...(profile && { profile }) }]
   })
 }
 
@@ -102,14 +104,23 @@ const isProgram = (sources: readonly Source[] = []) =>
       values.has('spring.application.name') || [...values.keys()].some((name) => name.startsWith('server.')),
   )
 
+/** A server for settings has a file for each program, by its name: `shared/shop-orders.yml`. */
+function givenTo(own: readonly Source[], all: readonly Source[]): readonly Source[] {
+  const called = own.flatMap(({ values }) => values.get('spring.application.name') ?? [])
+  return all.filter((one) => !own.includes(one) && called.includes(one.name.replace(/\.\w+$/, '')))
+}
+
 /** What the settings of a project in Java say to each of its programs. */
 class JavaSettings {
   readonly #homes: ReadonlyMap<string, readonly Source[]>
   readonly #near = new Map<string, readonly Source[]>()
 
   constructor(private readonly program: Program) {
-    const homes = groupBy(sourcesIn(program), ({ home }) => home)
-    this.#homes = new Map([...homes].map(([home, sources]) => [home, inOrder(sources)]))
+    const all = sourcesIn(program)
+    const homes = groupBy(all, ({ home }) => home)
+    this.#homes = new Map(
+      [...homes].map(([home, sources]) => [home, [...inOrder(sources), ...givenTo(sources, all)]]),
+    )
   }
 
   named(name: string, near: string): string[] {

@@ -73,7 +73,10 @@ export function readSecurity(tracer: Tracing, type: TypeCode, module: Module): v
     if (chain.rules.length === 0 || (speaksForAll(chain) && !chain.scope))
       for (const way of chain.ways) noteWay(tracer, module.path, way)
     if (chain.rules.length === 0) continue
-    noteForgery(tracer, chain, type, module)
+    const isWhole =
+      (names[0]?.is === 'named' && /^Security(?:Web)?FilterChain$/.test(names[0].name)) ||
+      buildsOn(type, 'WebSecurityConfigurerAdapter')
+    if (isWhole) noteForgery(tracer, chain, type, module)
     chainsOf(tracer).push(chain)
     // If the chain names no way to sign in, its file may do so: `new BearerTokenExtractor()`.
     const said =
@@ -85,10 +88,10 @@ export function readSecurity(tracer: Tracing, type: TypeCode, module: Module): v
 /** Unless a program says otherwise, whoever changes something has to send the token that its session has. */
 function noteForgery(tracer: Tracing, chain: Chain, type: TypeCode, module: Module): void {
   const source = sourceOf(tracer, module, type)
-  const isOwn =
-    /\bcsrf\b[\s\S]*\bdisable\b|csrfTokenRepository|CsrfProtectionMatcher|\.(?:apply|with)\(/i.test(source) ||
-    buildsOn(type, 'ResourceServerConfigurerAdapter')
-  if (!isOwn) chain.forgery = { spared: [], ...chain.forgery, header: 'X-CSRF-TOKEN' }
+  const isOwn = /\bcsrf\b[\s\S]*\bdisable\b|csrfTokenRepository|\.(?:apply|with)\(/i.test(source)
+  // Which requests a matcher of the program's own means is out of sight.
+  const isForSome = source.includes('CsrfProtectionMatcher')
+  if (!isOwn) chain.forgery = { spared: [], ...chain.forgery, header: 'X-CSRF-TOKEN', isForSome }
 }
 
 const buildsOn = ({ bases }: TypeCode, name: string): boolean =>
@@ -210,7 +213,7 @@ function noteRules(reading: Reading): void {
     const input = contract.header.get(forgery.header)
     input.schema = { type: 'string' }
     // A browser can't send tokens for others.
-    input.required = !ways.some(({ name }) => name === 'bearerAuth')
+    input.required = !forgery.isForSome && !ways.some(({ name }) => name === 'bearerAuth')
   }
   const found = asked.map(({ rules }) => untilSure(rules.filter(isMeant)))
   if (found.some(areTorn) && !isRefused && !contract.isOpen) {

@@ -11,6 +11,7 @@ import {
   isEmpty,
   isMissing,
   mayMiss,
+  missing,
   native,
   type Of,
   objectOf,
@@ -154,8 +155,11 @@ const signedIn = new WeakSet<Way>()
 function userOf(way: Way, known: Known, guard: string | undefined): Thing {
   if (way.incomplete || signedIn.has(way)) return something
   way.signIns.push(known.signIn(way.tracer, guard ?? chosenGuard.get(way)))
-  return way.look('user', guard ?? '')
+  const found = way.look('user', guard ?? '')
+  return isMissing(found) ? nobody : found
 }
+
+const nobody: Thing = { ...missing }
 
 /** `auth()`, `Auth::guard('api')`, `$this->auth` */
 function authOf(way: Way, known: Known, guard?: string): Thing {
@@ -261,6 +265,12 @@ export const laravelLanguage = (known: Known): Language => ({
   above: 'parent',
   hasBlocks: false,
   isEmptyFalse: true,
+  // `auth()->user()->orders()`, where nobody has signed in
+  lacking(way, _, __, self) {
+    if (self !== nobody) return undefined
+    way.miss()
+    throw new Thrown(errorOf('Error', []))
+  },
   kept(way, path) {
     if (isAuth.test(lastOf(path)) || path.endsWith('Auth\\Factory')) return authOf(way, known)
     // `Illuminate\Contracts\Auth\Factory`: views have one of that name, too, but neither guards nor users.

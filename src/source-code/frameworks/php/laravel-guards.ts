@@ -2,7 +2,16 @@ import type { FunctionCode } from '../../code'
 import type { Guard, SignIn } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
 import { once } from '../../program/once'
-import { type Located, membersOf, oneOf, outside, plainTextOf, text, type Value } from '../../program/values'
+import {
+  type Located,
+  membersOf,
+  oneOf,
+  outside,
+  plainTextOf,
+  text,
+  texts,
+  type Value,
+} from '../../program/values'
 import { judgeHandler, judgeMiddleware } from '../../sign-in/anonymous/judge'
 import { type Chain, handlers, waysThrough } from '../../sign-in/anonymous/ways'
 import { signInBy, signInWithCookie, signInWithHeader, signInWithQuery } from '../../sign-in/sign-ins'
@@ -47,10 +56,17 @@ export function noteGuards(reading: Reading, own: readonly string[]): Located<'f
   const names = said.filter((name) => !isSpared(name))
   const standing = standingFor(tracer, names, spared)
   const hasSession = names.includes('web') || standing.some(({ path }) => path.endsWith('StartSession'))
+  const isForPages = standing.some(({ path }) => /\bEnsure\w*Stateful\w*$/.test(path))
   for (const one of standing) {
     const guard = guardOf(tracer, one, route)
-    contract.guards.push(hasSession ? withSession(tracer, one, guard) : guard)
+    contract.guards.push(
+      hasSession ? withSession(tracer, one, guard) : isForPages ? orSession(tracer, one, guard) : guard,
+    )
   }
+  // Where people sign in as well, the signature of an address is only a part of it.
+  const isSigned = standing.some(({ path }) => path.endsWith('ValidateSignature'))
+  if (isSigned && contract.guards.some(({ does, by }) => does === 'asks' && by?.name !== signedUrl))
+    Object.assign(contract.query.get('signature'), { schema: texts, required: true })
   noteForgery(reading, standing, names.includes('web'), spared)
   // What is there for those who have not signed in is open to them, whatever else may stand before it.
   const { guards: all } = contract
@@ -61,6 +77,12 @@ export function noteGuards(reading: Reading, own: readonly string[]): Located<'f
     return type ? (handleOf(tracer, type) ?? []) : []
   })
 }
+
+const signedUrl = 'signedUrl'
+
+/** An API that the pages of the program call, too, takes their session. */
+const orSession = (tracer: Tracing, { args }: Standing, guard: Guard): Guard =>
+  guard.by && args.includes('sanctum') ? { ...guard, or: [signInAt(tracer, 'web')] } : guard
 
 const isForGuests = ({ path }: Standing) => /\bRedirectIfAuthenticated$/.test(path)
 
@@ -168,7 +190,7 @@ function ofPackage(tracer: Tracing, { path, args }: Standing): Guard {
   if (name === 'AuthenticateWithBasicAuth') return asks(signInBy('basicAuth'))
   if (/^(?:EnsureEmailIsVerified|RequirePassword)$/.test(name) || impliesUser.test(name)) return user()
   if (name === 'Authorize') return permitsGuests(tracer, args[0]) ? { does: 'unknown' } : user()
-  if (name === 'ValidateSignature') return asks({ ...signInWithQuery('signature'), name: 'signedUrl' })
+  if (name === 'ValidateSignature') return asks({ ...signInWithQuery('signature'), name: signedUrl })
   return { does: /^(?:Illuminate|Inertia)\\/.test(path) || letsAllPass.test(name) ? 'passes' : 'unknown' }
 }
 

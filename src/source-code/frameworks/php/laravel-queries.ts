@@ -64,7 +64,7 @@ const askedIn = (value: Value | undefined): Asked | undefined => {
 export const isQuery = (value: Value): boolean => askedIn(value) !== undefined
 
 /** The query that a method is called on; that of a model begins there. */
-const queryOf = ({ self, tracer }: Pick<Call, 'self' | 'tracer'>): Outside => {
+export const queryOf = ({ self, tracer }: Pick<Call, 'self' | 'tracer'>): Outside => {
   const one = oneOf(self)
   return askedIn(one) ? (one as Outside) : asking(classOf(tracer, one) ?? unknown)
 }

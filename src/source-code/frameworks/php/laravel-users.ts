@@ -1,5 +1,5 @@
 import { type Call, methodsOf, type Native } from '../../program/natives'
-import { membersOf, oneOf, plainTextOf, shaped, unknown } from '../../program/values'
+import { membersOf, oneOf, plainTextOf, shaped, texts, unknown } from '../../program/values'
 import { each, string } from '../../types/basics'
 import { classOf } from '../marks'
 import { configured } from './laravel-guards'
@@ -35,7 +35,17 @@ const signIn: Native = (call) => {
   return /jwt/i.test(driver ?? '') ? shaped(string) : unknown
 }
 
+/** `Socialite::driver('github')->user()`: whoever has signed in elsewhere comes back with these. */
+const signedInElsewhere: Native = ({ tracer: { contract } }) => {
+  for (const name of ['code', 'state']) contract.query.get(name).schema ??= texts
+  return undefined
+}
+
 export const userCalls: Record<string, Native> = {
+  ...each(
+    'Socialite.driver().user Socialite.driver().stateless().user Socialite.with().user',
+    signedInElsewhere,
+  ),
   ...methodsOf(['Auth', 'auth()', 'auth().guard()', 'Auth.guard()'], each('login attempt refresh', signIn)),
   ...methodsOf(['laravel.Request', 'Auth', 'auth()', 'auth().guard()', 'Auth.guard()'], { user }),
   // Guards are injected, too.

@@ -20,6 +20,7 @@ import { each } from '../../types/basics'
 import { schemasOf } from '../../types/schemas'
 import type { Framework } from '../framework'
 import { pluralOf, singularOf } from '../plural'
+import { askedQueries } from './laravel-asked-queries'
 import { readAttributes } from './laravel-attributes'
 import { settingsFile } from './laravel-guards'
 import { handlerCalls, requestMembers } from './laravel-handlers'
@@ -84,6 +85,7 @@ export const laravel: Framework = {
   calls: {
     ...laravelData.calls,
     ...resources.calls,
+    ...askedQueries,
     base_path: ({ tracer, args, module }) => {
       const root = [...foldersAbove(module.path)].find((one) =>
         tracer.program.settings.has(within(one, 'composer.json')),

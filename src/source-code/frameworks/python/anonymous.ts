@@ -21,6 +21,7 @@ import { endWith, isSignIn, responseWith, statusIn, wordsIn } from '../../sign-i
 import { isOfPermission } from '../../sign-in/anonymous/settings'
 import {
   decided,
+  elseMissed,
   type Given,
   isEmpty,
   isMissed,
@@ -136,11 +137,16 @@ const isAboutOthers = ({ how, way }: Outcomes[number]): boolean =>
 const keyOf = (given: Facts): string =>
   [...given].map(([name, fact]) => `${name} ${typeof fact === 'string' ? fact : JSON.stringify(fact)}`).join()
 
-/** The same for a handler. */
-export function answererOf(tracer: Tracing, one: Located<'function'>, given: Facts = new Map()): Guard {
+/** Notes what answers, for whoever asks later what no request can do without. */
+export function noteAnswerer(tracer: Tracing, one: Located<'function'>, given: Facts = new Map()): Chain {
   const chain = chainOf(tracer, one, (way) => requestFor(way, given, endWith), true)
   handlers.set(tracer.contract, chain)
-  const ways = waysThrough(tracer, chain)
+  return chain
+}
+
+/** The same for a handler. */
+export function answererOf(tracer: Tracing, one: Located<'function'>, given: Facts = new Map()): Guard {
+  const ways = waysThrough(tracer, noteAnswerer(tracer, one, given))
   const guard = unlessGiven(tracer, judgeHandler(tracer, python, ways), ways)
   // One of the ways that were not tried may ask: `if not is_allowed: self.check_access()`.
   return guard.does === 'answers' && ways.isCut && mayAskElsewhere(tracer, ways) ? { does: 'unknown' } : guard
@@ -196,6 +202,12 @@ const passesNothing: Answers = (way, value) => {
 function givenBack(ways: Outcomes): Found {
   const all = ways.flatMap(({ how, value }) => (how === 'passed' ? (value ?? unknown) : []))
   const [first = unknown, ...others] = all
+  // `if not settings.asks_all: return True`, and then `return user.is_authenticated`
+  const isForWho = ways.every(
+    ({ value, way }) =>
+      value?.is === 'plain' && (value.value === true || value.isMissed || way.missedAfter !== undefined),
+  )
+  if (isForWho && all.some(isThere) && !all.every(isThere)) return elseMissed
   if (all.every((one) => one.is === 'plain' && !one.value)) return all.some(isMissed) ? missing : first
   if (all.every(isVisitor)) return 'visitor'
   return others.length === 0 && first.is === 'plain' ? first : all.every(isThere) ? something : unknown
@@ -501,6 +513,13 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
       return first.is === 'plain' && (first.value ?? undefined) === undefined
         ? plain(false)
         : tested(way.isOf(first, second))
+    // `get_object_or_404(cars, path=request.GET.get('path'))` finds none without that.
+    case 'get_object_or_404':
+    case 'aget_object_or_404':
+      if (!way.incomplete || ![...args.slice(1), ...(args.named?.values() ?? [])].some(isMissing))
+        return undefined
+      way.miss()
+      throw new Thrown(errorOf('NotFound', [plain(404)]))
     // `hmac.compare_digest(token, settings.TOKEN)`
     case 'compare_digest':
       return args.some(isEmpty) ? decided(false) : undefined

@@ -1,7 +1,7 @@
 import type { SignIn } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
 import { type Located, type Module, oneOf, plainTextOf, type Value } from '../../program/values'
-import { signInIn } from '../../sign-in/sign-ins'
+import { signInIn, signInWithQuery } from '../../sign-in/sign-ins'
 import { allMethods } from '../marks'
 
 /** What code says beside itself. */
@@ -49,8 +49,12 @@ const raises = (tracer: Tracing, { code, scope }: Located<'function'>): boolean 
 export function signInOfClass(tracer: Tracing, value: Value): SignIn | undefined {
   const one = oneOf(value)
   const source = one.is === 'type' ? sourceOf(tracer, one.module, one.code) : ''
-  return signInIn(source)
+  const parameter = /headers|META/.test(source) ? undefined : inQuery.exec(source)?.[1]
+  return parameter ? signInWithQuery(parameter) : signInIn(source)
 }
+
+/** `request.query_params.get('jwt')` */
+const inQuery = /\b(?:query_params|GET)(?:\.get\(|\[)\s*['"]([\w-]+)['"]/
 
 const sourceOf = ({ program }: Tracing, { path }: Module, code: { line: number; lastLine: number }): string =>
   program.excerpt(path, code.line, code.lastLine).replace(wordsAside, '')

@@ -490,6 +490,8 @@ export const djangoData: Knowledge = {
       const whole = withMethods(type, own, tracer)
       return isOfModel ? allWritten(modelSerializer(type, whole, tracer)) : allWritten(whole, isShown)
     }),
+    // `class OrderId(BaseSerializer)`: only its own code says what it writes.
+    'rest_framework.serializers.BaseSerializer': withOwnWriting(() => ({})),
     'django.forms.ModelForm': (type, own, tracer) => {
       const declared = Object.keys(recordOf(own.properties))
       return asForm(modelSerializer(type, own, tracer), declared)
@@ -520,7 +522,7 @@ export const djangoData: Knowledge = {
       column(string),
     ),
     ...each(
-      'rest_framework.serializers.Serializer.new rest_framework.serializers.ModelSerializer.new rest_framework.serializers.HyperlinkedModelSerializer.new',
+      'rest_framework.serializers.BaseSerializer.new rest_framework.serializers.Serializer.new rest_framework.serializers.ModelSerializer.new rest_framework.serializers.HyperlinkedModelSerializer.new',
       serializer,
     ),
     ...methodsOf(['rest_framework.serializers', 'rest_framework.relations'], {

@@ -1,7 +1,7 @@
 import { type JsonObject, recordOf } from '../../../base/record'
 import { formType } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
-import { type Located, oneOf, plainTextOf, type Value } from '../../program/values'
+import { type Located, oneOf, outside, plainTextOf, type Value } from '../../program/values'
 import { integer, string } from '../../types/basics'
 import { schemasOf } from '../../types/schemas'
 import { methodNamed } from '../marks'
@@ -29,6 +29,7 @@ export function answerAsUsual(reading: Reading, view: View): void {
 
 /** What a page is asked for: what its form sends, and what its own methods look up in the address. */
 export function readPage(reading: Reading, view: View, base: string): void {
+  callBefore(reading, view)
   if (reading.contract.method === 'POST') readForm(reading, view, base)
   else callOwn(reading, view)
   if (/(?:List|Filter)View$/.test(base)) readList(reading, view)
@@ -39,6 +40,14 @@ const calledForPages =
   'get_queryset get_object get_form_class get_form_kwargs get_initial get_form get_context_data get_template_names get_redirect_url'.split(
     ' ',
   )
+
+/** `def setup(self, request): self.search = request.GET.get('search')` runs before any method that answers. */
+export function callBefore({ tracer }: Reading, view: View): void {
+  for (const name of ['setup', 'dispatch']) {
+    const method = methodNamed(tracer, view, name)
+    if (method) tracer.call(method, [outside('django.Request')], view.module)
+  }
+}
 
 function callOwn({ tracer }: Reading, view: View): void {
   for (const name of calledForPages) {
@@ -93,8 +102,10 @@ function fieldsOf(tracer: Tracing, model: Located<'type'>, fields: Value): JsonO
 /** `paginate_by = 10`, and what a list is searched by. */
 function readList(reading: Reading, view: View): void {
   const { tracer, contract } = reading
-  const size = attribute(tracer, view, 'paginate_by')
-  if (size && !(size.is === 'constant' && size.value === null)) contract.query.get('page').schema = integer
+  const size = tracer.member(view, 'paginate_by', view.module)
+  const isWhole =
+    size.is === 'constant' ? size.value === null : size.is === 'outside' && size.path === 'paginate_by'
+  if (!isWhole) contract.query.get('page').schema = integer
   if (!basesOf(tracer, view).some((name) => name.endsWith('FilterView'))) return
   const fields = attribute(tracer, view, 'filterset_fields')
   for (const name of fields?.is === 'object' ? fields.members.keys() : namesIn(fields))

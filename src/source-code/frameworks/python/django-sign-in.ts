@@ -1,6 +1,6 @@
 import type { FunctionCode } from '../../code'
 import { bothRules } from '../../libraries/python-texts'
-import { type Contract, type SignIn, signIns } from '../../program/contract'
+import { type Contract, type Guard, type SignIn, signIns } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
 import {
   allOf,
@@ -15,12 +15,13 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
+import { elseMissed } from '../../sign-in/anonymous/things'
 import { demandsUser } from '../../sign-in/names'
 import { classRefuses, marksRefuse, mayRefuse } from '../../sign-in/refusing'
 import { signInWithCookie } from '../../sign-in/sign-ins'
 import { methodNamed } from '../marks'
 import type { Reading } from '../routes'
-import { answererOf, guardOf, outcomeOf } from './anonymous'
+import { answererOf, guardOf, noteAnswerer, outcomeOf } from './anonymous'
 import { classNamed, signInOfClass, withoutCredentials } from './django-authentication'
 import {
   attribute,
@@ -73,9 +74,11 @@ export function readPermissions(
   action = code?.name ?? '',
 ): void {
   const { contract, tracer } = reading
+  const module = moduleOf(reading, view)
+  const self = view && { self: thingOf(view) }
+  if (code) noteAnswerer(tracer, { is: 'function', code, scope: module.scope, ...self })
   readRules(reading, code, view, action)
   if (contract.security.size > 0) return
-  const module = moduleOf(reading, view)
   const isRest = isOfFramework(tracer, code, view)
   const before = beforeView(reading, { module, marks: code?.marks ?? [], view, isRest })
   if (before === 'unknown') contract.gaps.add('auth-unknown')
@@ -119,7 +122,8 @@ function readRules(
   }
   const own = signInOfView(tracer, code ? { is: 'function', code, scope: module.scope } : unknown, view)
   if (own) {
-    contract.signedInBy(own)
+    if (own.does === 'asks') contract.signedInBy(own.by!)
+    else contract.guards.push(own)
     return
   }
   // `class Desk(UserPassesTestMixin, TemplateView)`
@@ -127,6 +131,11 @@ function readRules(
   const test = isTested ? methodNamed(tracer, view, 'test_func') : undefined
   if (test && failsAnonymous(tracer, test, viewAt(contract, view!, action), contract.method)) {
     askForSession(contract)
+    return
+  }
+  // `return not settings.REQUIRE_LOGIN or self.request.user.is_authenticated`
+  if (test && outcomeOf(tracer, { ...test, self: thingOf(view!) }).gives === elseMissed) {
+    contract.guards.push({ does: 'asks some', by: session })
     return
   }
   if (looksFirst(tracer, module, code, view)) contract.gaps.add('auth-unknown')
@@ -175,6 +184,7 @@ function readRules(
   const ways = itemsOf(asking)
     .flatMap(allOf)
     .map((one) => classNamed(tracer, one, module))
+  const waysToShow = () => (asking ? ways.flatMap((one) => signInBy(tracer, one) ?? []) : usualWays(tracer))
   const meeting = isRest ? ways.map((one) => withoutCredentials(tracer, one)) : []
   const isRefused = meeting.includes('refuses')
   if (isOpen && !isRefused && (meeting.includes(undefined) || (isRest && asking && !isListed(asking))))
@@ -188,9 +198,15 @@ function readRules(
       contract.guards.push(answerer)
       nameSession(contract, session)
     } else if (isRest && (!answerer || answerer.does === 'answers')) contract.guards.push({ does: 'answers' })
+    // `permission_classes = [AllowAny]`, and then `if not request.user.has_perm('view', order): raise NotFound()`
+    else if (answerer && /^asks/.test(answerer.does)) {
+      const [by, ...or] = answerer.by && answerer.by !== ofVisitor ? [answerer.by] : waysToShow()
+      contract.guards.push(by ? { ...answerer, by, or } : { does: 'unknown' })
+      contract.isOpen = false
+    }
   }
   if ((isOpen && !isRefused) || isJoined) return
-  const found = asking ? ways.flatMap((one) => signInBy(tracer, one) ?? []) : usualWays(tracer)
+  const found = waysToShow()
   for (const one of found) contract.signedInBy(one)
   if (found.length === 0) contract.gaps.add('auth-unknown')
 }
@@ -206,7 +222,10 @@ const token: SignIn = {
 /** How a request shows who sends it, for a class of these: any of them is enough. */
 function signInBy(tracer: Tracing, way: Value): SignIn | undefined {
   const names = [nameOf(way), ...(way.is === 'type' ? basesOf(tracer, way) : [])].join()
-  if (/JWT|JSONWebToken|Bearer|OAuth2/.test(names) || sendsBearer(tracer, way)) return bearer
+  if (sendsBearer(tracer, way)) return bearer
+  // `Authorization: JWT …`, or wherever a class of the program's own looks for it
+  if (/JSONWebToken/.test(names)) return signInOfClass(tracer, way) ?? token
+  if (/JWT|Bearer|OAuth2/.test(names)) return bearer
   if (/TokenAuthentication/.test(names)) return token
   if (/BasicAuth/.test(names)) return basic
   return /Session/.test(names) ? session : signInOfClass(tracer, way)
@@ -246,7 +265,7 @@ export function askBehind({ tracer, contract }: Reading, { code, scope }: Locate
   const ways = others.map((next) =>
     next.is === 'function' ? signInOfMarks(tracer, next, session) : undefined,
   )
-  if (!ways[0] || ways.includes(undefined)) {
+  if (ways.length === 0 || ways.some((one) => one?.does !== 'asks')) {
     // `return update(request)`, where a decorator above that may ask for more.
     const mayAsk = others.some(
       (next) => next.is === 'function' && decoratorsOf(tracer, next).some(({ does }) => does !== 'passes'),
@@ -257,7 +276,7 @@ export function askBehind({ tracer, contract }: Reading, { code, scope }: Locate
     }
     return
   }
-  contract.signedInBy(ways[0])
+  contract.signedInBy(ways[0]!.by!)
   contract.gaps.delete('auth-unknown')
 }
 
@@ -299,17 +318,18 @@ function authenticationOf(
 }
 
 /** What decorators of the program's own want, what stands above all of a class, or what that does first. */
-function signInOfView(tracer: Tracing, handler: Value, view: View | undefined): SignIn | undefined {
+function signInOfView(tracer: Tracing, handler: Value, view: View | undefined): Guard | undefined {
   // `class Orders(LoginRequiredMixin, ListView)`
   const required = view
     ? basesOf(tracer, view).filter((name) => /^(?:Login|Permission)RequiredMixin$/.test(name))
     : []
-  if (required.includes('LoginRequiredMixin') || (required.length > 0 && !hasRules(tracer))) return session
+  if (required.includes('LoginRequiredMixin') || (required.length > 0 && !hasRules(tracer)))
+    return { does: 'asks', by: session }
   const own = handler.is === 'function' ? signInOfMarks(tracer, handler, session) : undefined
   const first = own ? undefined : view && methodNamed(tracer, view, 'dispatch')
   const guard = first && guardOf(tracer, first)
   const by = guard?.by === ofVisitor ? undefined : guard?.by
-  return own ?? (guard?.does === 'asks' ? (by ?? session) : undefined)
+  return own ?? (guard?.does === 'asks' ? { does: 'asks', by: by ?? session } : undefined)
 }
 
 /** These rules may let anybody see something: `is_published | is_editor`. */

@@ -161,6 +161,8 @@ export const djangoRest: Framework = {
     // What it is handed is a test, and no view.
     'django.contrib.auth.decorators.user_passes_test': ({ args }) =>
       outside('django.contrib.auth.decorators.user_passes_test()', { data: args }),
+    'django.contrib.auth.decorators.user_passes_test()': ({ args, data }) =>
+      outside('django.contrib.auth.decorators.user_passes_test()()', { data, args }),
     ...each(
       'django.utils.translation.gettext_lazy django.utils.translation.gettext',
       (({ args }) => args[0]) as Native,

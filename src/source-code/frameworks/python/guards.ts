@@ -2,6 +2,7 @@ import type { Expression, Statement } from '../../code'
 import type { Contract, Guard, SignIn } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
 import { type Located, oneOf, shownBy, unknown, type Value } from '../../program/values'
+import { elseMissed } from '../../sign-in/anonymous/things'
 import { marksRefuse, mayRefuse } from '../../sign-in/refusing'
 import { wrappedIn } from '../handler-code'
 import { guardOf, outcomeOf } from './anonymous'
@@ -76,11 +77,12 @@ export function aroundAll(tracer: Tracing, value: Value, view: Located<'function
 
 /** `user_passes_test(lambda user: user.is_staff)` */
 function testOfUser(tracer: Tracing, one: Value): Guard | undefined {
-  const isTest = one.is === 'outside' && one.path.endsWith('.user_passes_test()')
+  const isTest = one.is === 'outside' && /\.user_passes_test(?:\(\))+$/.test(one.path)
   const test = isTest ? oneOf((one.data as readonly Value[])[0]) : undefined
   if (test?.is !== 'function') return undefined
   const [user] = test.code.parameters
   const { gives } = outcomeOf(tracer, test, new Map(user && [[user.name, 'visitor']]))
+  if (gives === elseMissed) return { does: 'asks some', by: ofVisitor }
   if (typeof gives === 'string' || gives.is !== 'plain') return { does: 'unknown' }
   return { does: gives.value ? 'passes' : 'asks' }
 }
@@ -90,12 +92,13 @@ export function signInOfMarks(
   tracer: Tracing,
   view: Located<'function'>,
   session: SignIn,
-): SignIn | undefined {
+): Guard | undefined {
   for (const { value, name } of view.code.marks) {
     const one = value && !describes.test(name) ? oneOf(tracer.evaluate(value, view.scope)) : unknown
     if (one.is !== 'function' && one.is !== 'outside') continue
     const guard = aroundAll(tracer, one, view)
-    if (guard.does === 'asks') return guard.by && guard.by !== ofVisitor ? guard.by : session
+    if (/^asks/.test(guard.does))
+      return { ...guard, by: guard.by && guard.by !== ofVisitor ? guard.by : session }
   }
   return undefined
 }

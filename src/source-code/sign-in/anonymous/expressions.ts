@@ -326,7 +326,8 @@ export class Expressions {
     // `roles?.includes('visitor')`
     const isNothing = self.is === 'plain' && (self.value ?? undefined) === undefined && !self.isMissed
     if (isNothing && way.module.language === 'javascript') return self
-    const lacking = isMissing(self) && !isIfThere(to) ? way.language.lacking?.(way, to.name, args) : undefined
+    const lacking =
+      isMissing(self) && !isIfThere(to) ? way.language.lacking?.(way, to.name, args, self) : undefined
     if (lacking) return lacking
     const called = way.member(self, to.name)
     if (one.makes) return way.make(called, args)

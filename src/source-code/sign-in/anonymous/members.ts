@@ -10,6 +10,7 @@ const meanings = new WeakMap<Value, Map<string, Value>>()
 
 /** The same for the classes that each one builds on. */
 const lineages = new WeakMap<TypeCode, readonly Located<'type'>[]>()
+const methodsByName = new WeakMap<TypeCode, Map<string, readonly FunctionCode[]>>()
 
 const isMaker = /^(?:constructor|__init__|__construct)$/
 
@@ -191,6 +192,17 @@ export class Members {
     return found
   }
 
+  /** All methods of a name that a class has, its own first. */
+  #methodsNamed(type: Located<'type'>, name: string): readonly FunctionCode[] {
+    const known = methodsByName.get(type.code) ?? new Map<string, readonly FunctionCode[]>()
+    methodsByName.set(type.code, known)
+    const found =
+      known.get(name) ??
+      this.lineage(type).flatMap(({ code }) => code.methods.filter((method) => method.name === name))
+    known.set(name, found)
+    return found
+  }
+
   /** What a method means by a name that its class declares: `find(token)` for `this.find(token)`. */
   declared(self: Thing | undefined, name: string): Thing | undefined {
     for (const one of this.lineage(self && this.typeOf(self))) {
@@ -227,11 +239,9 @@ export class Members {
   overload({ code, names }: Of<'function'>, self: Thing | undefined, args: Given): FunctionCode {
     if (!hasOwnNames(names.scope.module)) return code
     const type = self && this.typeOf(self)
-    const all = type ? this.lineage(type).flatMap((one) => one.code.methods) : []
+    const all = type ? this.#methodsNamed(type, code.name) : []
     if (!all.includes(code)) return code
-    const namesakes = all.filter(
-      ({ name, parameters }) => name === code.name && parameters.length === args.length,
-    )
+    const namesakes = all.filter(({ parameters }) => parameters.length === args.length)
     if (namesakes.length < 2) return namesakes[0] ?? code
     const fitting = namesakes.filter(({ parameters }) =>
       parameters.every((one, at) => mayTake(one, args[at]!)),

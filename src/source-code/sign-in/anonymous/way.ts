@@ -101,7 +101,7 @@ export interface Language {
   /** What a method of the program gives whose name says enough: `Result.error(…)` */
   gives?(way: Way, code: FunctionCode): Thing | undefined
   /** What a method gives where there is nothing to call it on: `find(token).orElseThrow()`. */
-  lacking?(way: Way, name: string, args: Given): Thing | undefined
+  lacking?(way: Way, name: string, args: Given, self: Thing): Thing | undefined
   /** Whether something that the framework hands over is of this class. */
   isOf?(one: Thing, name: string): boolean | undefined
   /** How users sign in where the code reads only their session. */
