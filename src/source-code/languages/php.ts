@@ -285,10 +285,7 @@ function typeCode(node: Syntax, doc?: string, comment?: string): TypeCode {
       : 'class'
   const code: TypeCode = {
     ...emptyType(node, sort, node.get('name')?.text ?? ''),
-    bases: [
-      ...(node.first('base_clause')?.children ?? []),
-      ...(node.first('class_interface_clause')?.children ?? []),
-    ].map(type),
+    bases: (node.first('base_clause')?.children ?? []).map(type),
     marks: marksOf(node),
     exported: true,
     ...(node.first('abstract_modifier') && { abstract: true }),
@@ -342,6 +339,8 @@ function typeCode(node: Syntax, doc?: string, comment?: string): TypeCode {
       code.fields.push({ name, ...(value && { value: expression(value) }), marks: [] })
     } else if (part.type === 'use_declaration') code.bases.push(...part.children.map(type))
   }
+  // What a trait does comes before what an interface only names.
+  code.bases.push(...(node.first('class_interface_clause')?.children ?? []).map(type))
   noteInjected(code)
   const known = new Set(code.fields.map(({ name }) => name))
   code.fields.push(...propertiesIn(comment ?? '').filter(({ name }) => !known.has(name)))

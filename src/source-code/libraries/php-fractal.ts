@@ -1,8 +1,21 @@
 import { type JsonObject, listOf, recordOf } from '../../base/record'
 import { type Call, type Knowledge, methodsOf, type Native, type Tracing } from '../program/natives'
 import { once } from '../program/once'
-import { isKnown, list, oneOf, outside, shaped, unknown, type Value } from '../program/values'
-import { each, integer, string } from '../types/basics'
+import {
+  allOf,
+  isKnown,
+  itemsOf,
+  type Located,
+  list,
+  oneOf,
+  outside,
+  plainTextOf,
+  shaped,
+  unknown,
+  type Value,
+} from '../program/values'
+import { each, integer, someObject, string } from '../types/basics'
+import { holdsUnknown } from '../types/left-open'
 import { schemasOf } from '../types/schemas'
 
 // A package that makes answers of models: a transformer says what is shown of each, and a serializer what stands around
@@ -67,12 +80,19 @@ const changing =
     return managerIn(call) ? call.self : outside('fractal', { data: manager })
   }
 
-/** What a transformer shows of a model. */
-function shownBy(tracer: Tracing, { of, isList, transformer }: Resource): Value {
+const modelOf = (tracer: Tracing, { of, isList }: Resource): Value =>
+  (isList ? tracer.itemsOf(of)[0] : of) ?? unknown
+
+const transformerOf = (tracer: Tracing, { transformer }: Resource): Value => {
   const one = oneOf(transformer)
-  const [model = unknown] = isList ? tracer.itemsOf(of) : [of]
-  if (one.is === 'function') return tracer.call(one, [model], one.scope.module)
-  const owner = one.is === 'type' ? oneOf(tracer.call(one, [], one.module)) : one
+  return one.is === 'type' ? oneOf(tracer.call(one, [], one.module)) : one
+}
+
+/** What a transformer shows of a model. */
+function shownBy(tracer: Tracing, resource: Resource): Value {
+  const owner = transformerOf(tracer, resource)
+  const model = modelOf(tracer, resource)
+  if (owner.is === 'function') return tracer.call(owner, [model], owner.scope.module)
   const transform = methodOf(tracer, owner, 'transform')
   return transform ? tracer.call(transform, [model], transform.scope.module) : unknown
 }
@@ -139,7 +159,59 @@ function ownSerializer(tracer: Tracing, name: string | undefined): Value {
   return types[0] ? oneOf(tracer.call(types[0], [], types[0].module)) : unknown
 }
 
-function serialized(tracer: Tracing, resource: Resource, serializer: Value | undefined): Value {
+/** So deep things are shown that others include. */
+const deepest = 2
+
+/** The names in `$defaultIncludes`, which are always shown, and in `$availableIncludes`, which a request may ask for. */
+function includesOf(tracer: Tracing, resource: Resource): { usual: string[]; more: string[] } {
+  const owner = transformerOf(tracer, resource)
+  const typed = owner.is === 'object' ? owner.type : owner.is === 'instance' ? owner.typed : undefined
+  const named = (name: string) =>
+    typed ? itemsOf(tracer.member(owner, name, typed.module)).flatMap((one) => plainTextOf(one) ?? []) : []
+  return { usual: named('defaultIncludes'), more: named('availableIncludes') }
+}
+
+const under = /\['(\w+)'\]\[\$\w+\]\s*=/
+
+/** `includeTasks(Order $order)` of a transformer adds them to each order, mostly beside its own fields. */
+function withIncludes(
+  tracer: Tracing,
+  resource: Resource,
+  serializer: Value | undefined,
+  own: Value,
+  schema: JsonObject,
+  depth: number,
+): JsonObject {
+  const { usual, more } = includesOf(tracer, resource)
+  const names = depth === 0 ? new Set([...usual, ...more]) : new Set(usual)
+  const properties: JsonObject = {}
+  for (const name of depth < deepest ? names : []) {
+    const called = `include${name.charAt(0).toUpperCase()}${name.slice(1)}`
+    const method = methodOf(tracer, transformerOf(tracer, resource), called)
+    const made = method && tracer.call(method, [modelOf(tracer, resource)], method.scope.module)
+    const found = allOf(made).flatMap((one) => resourceIn(one) ?? [])[0]
+    const value = found ? serialized(tracer, found, serializer, depth + 1) : unknown
+    const shown = value.is === 'shaped' ? value.schema : {}
+    // Of what only some requests ask for, not all has to be known.
+    properties[name] = !usual.includes(name) && holdsUnknown(shown, schemasOf(tracer)) ? someObject : shown
+  }
+  if (Object.keys(properties).length === 0) return schema
+  const merge = methodOf(tracer, own, 'mergeIncludes')
+  const [, around] = (merge && under.exec(sourceOf(tracer, merge))) ?? []
+  const required = Object.keys(properties).filter((name) => usual.includes(name))
+  const all = { type: 'object', properties, ...(required.length > 0 && { required }) }
+  const whole = schemasOf(tracer).resolved(schema)
+  return {
+    ...whole,
+    properties: { ...recordOf(whole.properties), ...(around ? { [around]: all } : properties) },
+    required: [...listOf(whole.required), ...(around ? (required.length > 0 ? [around] : []) : required)],
+  }
+}
+
+const sourceOf = ({ program }: Tracing, { code, scope }: Located<'function'>): string =>
+  program.excerpt(scope.module.path, code.line, code.lastLine)
+
+function serialized(tracer: Tracing, resource: Resource, serializer: Value | undefined, depth = 0): Value {
   const schemas = schemasOf(tracer)
   const shown = shownBy(tracer, resource)
   if (!isKnown(shown)) return unknown
@@ -148,10 +220,13 @@ function serialized(tracer: Tracing, resource: Resource, serializer: Value | und
   const name = given.is === 'outside' ? given.path.replace(/\(\)$/, '') : usualSerializer(tracer)
   const own = given.is === 'object' ? given : ownSerializer(tracer, name)
   const method = methodOf(tracer, own, isList ? 'collection' : 'item')
-  const args = [shaped(string), isList ? list([shown], true) : shown]
+  const alone = schemas.ofValue(shown)
+  const schema = withIncludes(tracer, resource, serializer, own, alone, depth)
+  const full = schema === alone ? shown : shaped(schema)
+  const args = [shaped(string), isList ? list([full], true) : full]
   const whole = method
     ? schemas.ofValue(tracer.call(method, args, method.scope.module))
-    : writes[name ?? '']?.(schemas.ofValue(shown), isList)
+    : writes[name ?? '']?.(schema, isList)
   if (!whole) return unknown
   return shaped(isPaged ? withPages(whole) : whole)
 }
@@ -183,8 +258,8 @@ const held = (isList: boolean): Native => changing(({ args }) => ({ resource: ma
 
 export const fractalLibrary: Knowledge = {
   calls: {
-    Item: resource(false),
-    Collection: resource(true),
+    ...each('Item TransformerAbstract.item', resource(false)),
+    ...each('Collection TransformerAbstract.collection', resource(true)),
     'fractal.resource.setPaginator': ({ self }) => {
       const found = resourceIn(self)
       if (found) found.isPaged = true

@@ -58,6 +58,7 @@ import {
   inUse,
   nameOnce,
   openReferences,
+  shareNeeded,
   shareVariables,
   tagRest,
   withoutLogged,
@@ -71,6 +72,7 @@ import { modulesBeside } from './modules-beside'
 import { operationOf } from './operation-of'
 import { documentInComments, isApiDocument, isDescribedInComments, readOwnDocument } from './own-documents'
 import { programAround } from './program-around'
+import { joinByMedia } from './same-address'
 import { isBeside, type Leading, Starts } from './starts'
 import { titleOf, versionOf } from './title'
 import { unloadedFiles } from './unloaded-routes'
@@ -600,7 +602,11 @@ class Findings {
   /** Two programs in one folder may answer the same address: to get both, each has to be scanned alone. */
   #tellApart(first: ScanOperation, second: ScanOperation): void {
     const [one, other] = [first, second].map(({ origin }) => programAround(this.program, origin!.file))
-    if (one === other) return
+    if (one === other) {
+      // In other languages, the first one that fits answers.
+      if (/\.(?:java|cs)$/.test(second.origin!.file)) joinByMedia(first, second)
+      return
+    }
     const message = `"${other || '.'}" answers ${second.method} ${second.path} as well as "${one || '.'}", which is described here. Scan each of these folders alone to have all that both answer.`
     const key = `${one} ${other}`
     if (this.#unresolved.has(key)) return
@@ -623,6 +629,7 @@ class Findings {
     for (const [file, message] of this.program.unread) this.fail({ file }, message)
     const operations = withoutNumbered([...this.#operations.values()])
     withoutLogged(operations)
+    shareNeeded(operations)
     askOnlyForNeeded(
       operations,
       this.#components,

@@ -55,9 +55,12 @@ export const phpTypes: TypeRules = {
     if (field.hidden && !owner.methods.some(({ name }) => getter.test(name))) return undefined
     const isNullable = field.type?.is === 'nullable'
     const isChecked = markOf(field, 'NotBlank', 'NotNull')
+    // `@return array{object: ?string}`: it is there, even if it is null.
+    const isOfArray = owner.name === ''
     return {
       name: textArgument(markOf(field, 'SerializedName')) ?? field.name,
-      required: Boolean(isChecked) || !(field.optional || field.value || isNullable || field.hidden),
+      required:
+        Boolean(isChecked) || !(field.optional || field.value || (isNullable && !isOfArray) || field.hidden),
       schema: { ...described(field.doc?.replace(/^@.*$/gm, '').trim()), ...limits(field, known) },
     }
   },

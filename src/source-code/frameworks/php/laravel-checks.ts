@@ -2,7 +2,7 @@ import { type JsonObject, listOf, recordOf } from '../../../base/record'
 import type { Tracing } from '../../program/natives'
 import { partlyKnown } from '../../program/partly-known'
 import { checked } from '../../program/shape'
-import { allOf, shaped, type Value } from '../../program/values'
+import { allOf, membersOf, oneOf, shaped, type Value } from '../../program/values'
 import { binary } from '../../types/basics'
 import type { Reading } from '../routes'
 import { schemaOfRules, withMaps } from './laravel-rules'
@@ -75,7 +75,10 @@ export function checkedBy(
         ...(listOf(checkedPart.required).length > 0 && { required: [part] }),
       }
     : checkedPart
+  // `['name' => Order::getRules()['name']]`, where those can't be read
+  const isUnread = (one: Value) => [...membersOf(one).values()].some((rule) => oneOf(rule).is === 'unknown')
   const isRead =
+    !allOf(rules).some(isUnread) &&
     !partlyKnown(tracer).has(rules) &&
     allOf(rules).every((one) => (one.is === 'object' && !one.open) || one.is === 'list')
   // A request without rules may need nothing.

@@ -13,6 +13,7 @@ import { sourceOf } from '../handler-code'
 import { methodNamed } from '../marks'
 import { replyToErrors } from '../replies'
 import type { Reading } from '../routes'
+import { noteAround } from './anonymous'
 import { attribute, basesOf, typeOf, type View, viewAt } from './django-classes'
 import { ownKey } from './django-data'
 import { isFiltering, noteFilters } from './django-filters'
@@ -21,6 +22,7 @@ import { paged } from './django-pages'
 import { readPermissions } from './django-sign-in'
 import { lookupOf } from './django-urls'
 import { responseIn } from './responses'
+import { answeredAround, hollow, withDecorators } from './wrapped-handlers'
 
 /** What the serializer of the view that is being read sends. */
 export const serializerNow = new Noted<JsonObject>()
@@ -128,6 +130,33 @@ function keyOf(reading: Reading, view: View): JsonObject | undefined {
   return Object.keys(key).length > 0 ? key : undefined
 }
 
+/** What the program's own decorators read and refuse: `if not is_ajax(request): return HttpResponseBadRequest()` */
+function followAround(reading: Reading, view: Located<'function'>, args: Value[]): void {
+  const { tracer, contract } = reading
+  const around = withDecorators(tracer, hollow(view))
+  if (!around) return
+  noteAround(tracer, around)
+  tracer.thrown = []
+  const { body, bodyTypes, asksMethod } = contract
+  const [types, { size }, { schema, isPassedOn }] = [[...bodyTypes], body.members, body]
+  for (const one of answeredAround(tracer.call(around, args, view.scope.module)) ?? []) {
+    const response = responseIn(one)
+    if (response) contract.reply(response)
+  }
+  replyToErrors(reading)
+  // `if request.method == 'GET': warn(request)`: which methods there are, the view says.
+  contract.asksMethod = asksMethod
+  // What stands around many views may look into a body that this one has no use for.
+  if (contract.method !== 'GET' && body.members.size > size) {
+    // What the view hands on as a whole is more than that.
+    if (isPassedOn && size === 0) contract.gaps.add('body-schema-unknown')
+    return
+  }
+  bodyTypes.clear()
+  for (const one of types) bodyTypes.add(one)
+  Object.assign(body, { schema, isPassedOn })
+}
+
 /** Returns whether the view may also answer as it usually does: `return super().create(request)`. */
 export function followView(reading: Reading, view?: View): boolean {
   let isAlsoUsual = false
@@ -140,31 +169,29 @@ export function followView(reading: Reading, view?: View): boolean {
   actionNow.set(reading.tracer, action)
   isFiltering.set(reading.tracer, undefined)
   if (view) serializerNow.set(reading.tracer, serializerOf(reading, view, action))
-  followHandlers(
-    reading,
-    () => [
-      ...(start ? [outside('django.Request')] : []),
-      ...names.slice(start).map((name): Value => ({ is: 'input', input: contract.path.get(name) })),
-    ],
-    (value) => {
-      if (value.is === 'outside' && value.path.startsWith('super.')) {
-        isAlsoUsual = true
-        return
-      }
-      // `if isinstance(found, HttpResponse): return found`: a thing of the store is no answer.
-      if (value.is === 'instance') return
-      // `return show_results(request)`, where that is `Results.as_view()`
-      const type = typeOf(reading.tracer, value)
-      if (type.is === 'type' && basesOf(reading.tracer, type).some((name) => name.endsWith('View'))) {
-        contract.reply({ value: unknown })
-        return
-      }
-      const response = responseIn(value)
-      if (response) contract.reply(response)
-      else answer(value)
-    },
-  )
+  const args = () => [
+    ...(start ? [outside('django.Request')] : []),
+    ...names.slice(start).map((name): Value => ({ is: 'input', input: contract.path.get(name) })),
+  ]
+  followHandlers(reading, args, (value) => {
+    if (value.is === 'outside' && value.path.startsWith('super.')) {
+      isAlsoUsual = true
+      return
+    }
+    // `if isinstance(found, HttpResponse): return found`: a thing of the store is no answer.
+    if (value.is === 'instance') return
+    // `return show_results(request)`, where that is `Results.as_view()`
+    const type = typeOf(reading.tracer, value)
+    if (type.is === 'type' && basesOf(reading.tracer, type).some((name) => name.endsWith('View'))) {
+      contract.reply({ value: unknown })
+      return
+    }
+    const response = responseIn(value)
+    if (response) contract.reply(response)
+    else answer(value)
+  })
   replyToErrors(reading)
+  if (handler.is === 'function' && !view) followAround(reading, handler, args())
   if (view) noteUsedFilters(reading, view)
   if (handler.is === 'function') fillFromDocumentation(reading, handler)
   return isAlsoUsual
