@@ -5,6 +5,7 @@ import { readSpec } from '../../openapi/parse-spec'
 import { useThemeStore } from '../../ui-kit/theme/theme-store'
 import { chatSystemPrompt } from '../turn/chat-prompt'
 import { hostToolsPreamble } from '../turn/host-tools-preamble'
+import { createLongResults, longestResult } from './long-results'
 import { runToolWithTimeout, toolRunTimeoutMs } from './run-tool'
 import { assistantToolCatalog, findAssistantTool, toolManifest } from './tool-catalog'
 import { createToolHarness } from './tool-harness'
@@ -118,6 +119,11 @@ test('a long result is read in parts, and none is cut within a line', async () =
   const whole = parts.map((part) => part.slice(part.indexOf('\n') + 1)).join('')
   expect(JSON.parse(whole).schema.properties).toHaveProperty('Field899')
   expect(await read('result.more', { id: 'r1', part: 5 })).toContain('There is no part 5 of "r1"')
+
+  // Of many the oldest goes.
+  const results = createLongResults()
+  for (let count = 0; count < 13; count++) results.fit('x'.repeat(longestResult + 1))
+  expect(['r1', 'r2', 'r13'].map((id) => results.read(id, 2) !== undefined)).toEqual([false, true, true])
 })
 
 test('a model reads of no tool that it is not offered', () => {

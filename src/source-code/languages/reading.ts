@@ -71,7 +71,12 @@ export function binary(operator: string, left: Expression, right: Expression): E
 
 /** What `path += '/users'` puts there. */
 export const added = (operator: string | undefined, left: Expression, right: Expression): Expression =>
-  operator === '+=' ? { is: 'joined', parts: [left, right] } : right
+  operator === '+='
+    ? { is: 'joined', parts: [left, right] }
+    : // `options.access ??= 'members'`
+      /^(?:\?\?|\|\|)=$/.test(operator ?? '')
+      ? { is: 'choice', of: [left, right], holds: 'any' }
+      : right
 
 /** Whether what a `switch` looks at is one of these. */
 export const isOneOf = (left: Expression, values: readonly Expression[]): Expression => ({

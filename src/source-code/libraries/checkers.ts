@@ -103,19 +103,23 @@ const check: Native = (call) => {
   return shape ? (checkedParts(call, shape) ?? checked(call.args[0], shape.schema)) : unknown
 }
 
-/** `z.enum(kinds).parse(request.query.kind)` fails without one. */
+const mayBeNone = (schema: JsonObject): boolean =>
+  Array.isArray(schema.type) || schema.anyOf !== undefined || isEmpty(schema)
+
+/** `z.enum(kinds).parse(request.query.kind)`, `z.object({ kind }).parse({ kind: query.get('kind') })` fail without one. */
 const demand: Native = (call) => {
   const shape = Shape.in(call.self)
   const sent = oneOf(call.args[0])
-  const mayBeNone = !shape || shape.isOptional || Array.isArray(shape.schema.type) || shape.schema.anyOf
-  if (
-    sent.is === 'input' &&
-    sent.input.isPart &&
-    !mayBeNone &&
-    !isEmpty(shape.schema) &&
-    call.tracer.isCertain
-  )
-    sent.input.required ??= true
+  if (shape && call.tracer.isCertain) {
+    if (sent.is === 'input' && sent.input.isPart && !shape.isOptional && !mayBeNone(shape.schema))
+      sent.input.required ??= true
+    const { properties, required } = shape.schema
+    for (const [name, part] of sent.is === 'object' ? sent.members : []) {
+      const said = recordOf(recordOf(properties)[name])
+      if (part.is === 'input' && part.input.isPart && listOf(required).includes(name) && !mayBeNone(said))
+        part.input.required ??= true
+    }
+  }
   return check(call)
 }
 

@@ -542,8 +542,10 @@ export class Expressions {
     const start = first && this.evaluate(first, scope)
     this.doubts -= firstDoubt
     if (one.holds === 'any') this.tracer.contract.doubts(start)
-    // `to ?? app`: `to` was passed, so it is used.
-    if (one.holds === 'any' && isPartOfFramework(start) && this.isSettled(first!, scope)) return start!
+    // `to ?? app`, `options.access ?? 'members'`: the first was passed, so it is used.
+    const isPassed =
+      isPartOfFramework(start) || (scope.module.language === 'javascript' && Boolean(plainTextOf(start)))
+    if (one.holds === 'any' && isPassed && this.isSettled(first!, scope)) return start!
     // `reflector.get('public', handler) || super.canActivate(context)`: the first decides, the rest never runs.
     if (one.holds && start?.is === 'constant' && start.isSure && start.value === (one.holds === 'any'))
       return start

@@ -134,7 +134,7 @@ export class Members {
 
   /** `const route: Route = { path: '/cars' }`: what its type lets it leave out, and nothing has put there since. */
   #leftOut({ members, type, open, like }: Located<'object'>, name: string): Value | undefined {
-    const isWritten = this.tracer.contract.isAnswering && this.counts.get(members) === members.size
+    const isWritten = this.counts.get(members) === members.size
     const meaning = isWritten && type && !open && !like ? this.tracer.meanings.of(type) : undefined
     const field = meaning?.is === 'defined' ? meaning.code.fields.find((one) => one.name === name) : undefined
     return field?.optional ? lacking : undefined

@@ -286,7 +286,9 @@ export class Statements {
           language === 'javascript' || (/^(?:python|php)$/.test(language) && !contract.isAnonymous)
         // `if (!$shop) abort(400)` goes no further, either.
         const isAborted = language === 'php' && contract.replies.length > before
-        if (when && (ends || isAborted) && isScript && contract.isAnswering && this.tracer.isCertain) {
+        const { isCertain } = this.tracer
+        const isAnswer = contract.isAnswering && (isCertain || language === 'javascript')
+        if (when && (ends || isAborted) && isScript && isAnswer) {
           const said = contract.repliesFrom(before, status)
           const isRefused =
             said.length > 0
@@ -296,9 +298,11 @@ export class Statements {
                   !(language === 'python' && frame.returned.length > given)) ||
                 frame.returned.slice(given).some(saysRefusal)
           if (isRefused && !frame.isSplit)
+            // On a way that may not be taken, whether a request succeeds without it is tried later.
             for (const one of inputsMissedIn(when, (part) => this.tracer.evaluate(part, scope)))
-              one.required ??= true
-          frame.isSplit ||= !isRefused
+              if (isCertain) one.required ??= true
+              else one.isTested = true
+          if (isCertain) frame.isSplit ||= !isRefused
         }
         // `if … { w.WriteHeader(401); return }`: the code below does not answer with that status.
         if (ends && doubt > 0 && contract.status !== status) {

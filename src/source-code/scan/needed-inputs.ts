@@ -29,8 +29,9 @@ const keyOf = (place: string, name: string): string =>
 /** The inputs of which the code hasn't said yet whether they may be left out. */
 function openInputs({ query, header, body, needed }: Contract, fields: readonly Field[]): Open {
   const open: Open = new Map()
+  // `auth(request.headers)` only says that these are headers.
   for (const [place, { typed, members }] of Object.entries({ query, header, body }))
-    for (const [name, input] of typed ? [] : members) {
+    for (const [name, input] of typed && place !== 'header' ? [] : members) {
       const isAside = place === 'header' && (usualHeaders.test(name) || isKeyHeader.test(name))
       if ((input.required !== undefined && !input.isTested) || isAside) continue
       open.set(keyOf(place, name), () => {
@@ -102,7 +103,7 @@ function noteWithout(tracer: Tracing, contract: Contract, handler: Chain, fields
 }
 
 /** Where so many execution paths fail for what is missing, those that weren't tried hardly end well. */
-const enough = 8
+const enough = 6
 
 /** Whether no execution path ends well, and what is missing has decided that. */
 function failsAlways(ways: Outcomes): boolean {

@@ -58,6 +58,7 @@ import {
   inUse,
   nameOnce,
   openReferences,
+  shareNeeded,
   shareVariables,
   tagRest,
   withoutLogged,
@@ -628,6 +629,7 @@ class Findings {
     for (const [file, message] of this.program.unread) this.fail({ file }, message)
     const operations = withoutNumbered([...this.#operations.values()])
     withoutLogged(operations)
+    shareNeeded(operations)
     askOnlyForNeeded(
       operations,
       this.#components,

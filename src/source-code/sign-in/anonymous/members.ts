@@ -289,6 +289,8 @@ export class Members {
     if (value.is === 'type') {
       return this.lineage(of.type).some((one) => one.code === value.code)
     }
+    // `if (found instanceof Response) return found`: a response ends the request as soon as it is made.
+    if (value.is === 'outside' && /^(?:next\/server\.Next)?Response$/.test(value.path)) return false
     const isOther = value.is === 'outside' && /\w(?:Error|Exception)$/.test(value.path)
     return isOther && !of.reads && !of.members.has('name') ? false : undefined
   }
