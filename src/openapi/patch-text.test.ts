@@ -312,3 +312,9 @@ test('a patch that does not fit changes nothing and says where', () => {
   const unfinished = 'a:\n  - b:\n      - \n  - c: 1\n'
   expect(() => patchText(unfinished, [{ op: 'add', path: ['a', 0], value: 1 }], 'yaml')).toThrow('by hand')
 })
+
+test('a text in double quotes stays in them', () => {
+  const text = 'title: "Shop"\nversion: 1\n'
+  const renamed = patchText(text, [{ op: 'replace', path: ['title'], value: 'Pets' }], 'yaml')
+  expect(renamed).toBe('title: "Pets"\nversion: 1\n')
+})

@@ -30,7 +30,11 @@ test('a draft is kept when saved, copied within its list, and gone when removed'
   expect(shown()).toEqual(['New WebSocket operation', 'New gRPC operation'])
 
   const copy = store().duplicate('d1', draft.id)!
-  expect(copy.operation.summary).toBe('New WebSocket operation copy')
+  expect([copy, find(draft.id)!].map(({ operation }) => operation.summary)).toEqual([
+    'New WebSocket operation copy',
+    'New WebSocket operation',
+  ])
+  expect(store().duplicate('d2', draft.id)).toBeNull()
   expect(store().saveDraft(draft.id)).toMatchObject({ id: draft.id, saved: true })
   expect(store().saveDraft(draft.id)).toBe(find(draft.id))
   expect(shown()).toEqual(['New WebSocket operation copy', 'New gRPC operation,New WebSocket operation'])

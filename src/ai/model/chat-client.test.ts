@@ -69,6 +69,10 @@ test('a request says what is needed and no more', async () => {
     },
   })
   expect(asked[1]!.body).toEqual({ model: 'm', messages: question, max_tokens: 512 })
+
+  const local = clientWith('{}')
+  await ask(new AiChatClient({ ...client.config, apiKey: '' }, local.client.transport))
+  expect(local.asked[0]!.headers).toEqual({ 'Content-Type': 'application/json' })
 })
 
 test('a reply is read in every form that services use', async () => {
@@ -120,7 +124,8 @@ test('time-out, closed port and stop each say what they are', async () => {
   await expect(ask(client)).rejects.toThrow('Cannot reach the AI service.')
   const stop = new AbortController()
   setTimeout(() => stop.abort(), 10)
-  await expect(ask(client, {}, stop.signal)).rejects.toThrow('stopped')
+  // Nobody waits until its time is up.
+  await expect(ask(client, {}, stop.signal, 1_000_000)).rejects.toThrow('stopped')
   await expect(ask(client, {}, stop.signal), 'stopped before it began').rejects.toThrow('stopped')
 })
 

@@ -50,7 +50,13 @@ test('a task that is over takes no request; a failed one is reported as failed',
   const closed = service({ '/tasks/start': [[200, '{"enabled":true,"status":"closed"}']] })
   await expect(ask(new AiTaskSession(closed.transport, 'chat'))).rejects.toThrow('AI task is already closed.')
 
-  const { transport, calls } = service({ '/tasks/start': [started], '/tasks/finish': [[500, '']] })
+  const { transport, calls } = service({
+    '/tasks/start': [started],
+    '/tasks/finish': [
+      [500, ''],
+      [500, ''],
+    ],
+  })
   const failing = withAiTask(transport, 'review', async (session) => {
     await ask(session)
     throw new Error('The reply is useless.')

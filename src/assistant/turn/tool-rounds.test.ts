@@ -101,6 +101,13 @@ test('a provider that refuses functions is asked in words, now and later', async
   expect(second.asked[0]).not.toHaveProperty('tools')
 })
 
+test('what has run already does not run again for a provider that refuses functions late', async () => {
+  const refused = turn([nativeWish(call('theme.set')), '"tool_choice" is not supported', done], {
+    isNative: true,
+  })
+  await expect(refused).rejects.toThrow('not supported')
+})
+
 test('it ends after three rounds, and when a model only repeats itself', async () => {
   const wishes = ['a.a', 'b.b', 'c.c', 'd.d'].map((tool) => wish(call(tool)))
   const { calls, asked } = await turn(wishes)

@@ -68,6 +68,7 @@ test('what is chosen of a column, and an index that goes, change nothing beside 
   const choose = (label: string, value: string) => fireEvent.change(field(label), { target: { value } })
   fireEvent.click(field('Unique'))
   choose('References', 'orders')
+  expect(JSON.stringify(design.tables[0])).toContain('orders')
   choose('References', '')
   choose('Type', 'integer')
   choose('Format', 'int64')

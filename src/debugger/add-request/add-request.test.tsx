@@ -75,6 +75,8 @@ test('a new folder in a folder becomes the choice; its keys mean the folder, not
   expect(onClose).not.toHaveBeenCalled()
 
   await userEvent.click(button('New subfolder in A'))
+  screen.getByRole('button', { name: 'A', pressed: true })
+  for (const { disabled } of [button('New folder'), button('New subfolder in A')]) expect(disabled).toBe(true)
   await userEvent.keyboard(' B {Enter}')
   expect(document.activeElement?.textContent).toBe('B')
   await userEvent.click(button('Save to specification'))

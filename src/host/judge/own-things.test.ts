@@ -153,3 +153,14 @@ test.each<[unknown, number, string | undefined, string]>([
   expect(records.own('/things/{id}', 'id')).toEqual(id)
   expect(records.any('/things/{id}/parts', 'id')).toEqual(id)
 })
+
+test('where nothing could be judged, nothing has passed', async () => {
+  const server = await serve((_, response) => {
+    response.writeHead(200, { 'Content-Type': 'application/xml' }).end('<pet/>')
+  })
+  const content = { 'application/xml': { schema: { type: 'object' } } }
+  const pets = { get: { responses: { 200: { description: 'A pet', content } } } }
+  const target = { server, wallet: { environment: {} } }
+  const report = await testDocument({ openapi: '3.1.0', paths: { '/pets': pets } }, target)
+  expect(report).toMatchObject({ status: 'failed', summary: { total: 1, unchecked: 1 } })
+})

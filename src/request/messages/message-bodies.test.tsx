@@ -69,6 +69,8 @@ test('of several messages the one that is meant is renamed, moved, sent as anoth
     fireEvent.click(await screen.findByText(item))
   }
   await choose('Two', 'JSON')
+  // The message whose menu it was is the one in view.
+  expect(screen.getByLabelText<HTMLInputElement>('text').value).toBe('Two!')
   await choose('Three', 'Rename')
   const field = await screen.findByDisplayValue('Three')
   fireEvent.change(field, { target: { value: 'Third' } })

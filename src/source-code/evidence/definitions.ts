@@ -1,4 +1,5 @@
 import { type LanguageId, languageOf } from '../languages/languages'
+import { folderOf } from '../program/links/paths'
 import { onceIn } from '../program/names'
 import type { Program } from '../program/program'
 import type { Module } from '../program/values'
@@ -9,6 +10,8 @@ export interface Place {
   path: string
   line: number
 }
+
+type Index = Map<LanguageId, ReadonlyMap<string, Place[]>>
 
 /** Of more things with one name, nobody knows which is meant. */
 const mostMeant = 3
@@ -33,6 +36,9 @@ const methodOfScript = new RegExp(
   'gm',
 )
 
+/** `sanitize: { link: (link) => { … } }` */
+const members = /^[ \t]+(\w+): (?:async )?(?:function\b|\(?[\w, ]*\)? =>)/gm
+
 const functions: Record<LanguageId, RegExp> = {
   javascript: methodOfScript,
   java: methodOfClass,
@@ -52,25 +58,30 @@ const mostRules = 3
 
 /** Finds functions and types by their names alone, for where nobody tells what something is called on. */
 export class Definitions {
-  readonly #types = new Map<LanguageId, ReadonlyMap<string, Place[]>>()
-  readonly #functions = new Map<LanguageId, ReadonlyMap<string, Place[]>>()
+  readonly #types: Index = new Map()
+  readonly #functions: Index = new Map()
 
+  readonly #members: Index = new Map()
   readonly #naming = new Map<LanguageId, readonly string[]>()
 
   constructor(private readonly program: Program) {}
 
-  type(name: string, { language }: Module): readonly Place[] {
+  /** In Go, types with a small letter are known to their own folder only. */
+  type(name: string, { language, path: from }: Module): readonly Place[] {
     const all = onceIn(this.#types, language, () => this.#read(language, types)).get(name) ?? []
-    return all.length === 1 ? all : []
+    const known = /^[a-z]/.test(name) ? all.filter(({ path }) => folderOf(path) === folderOf(from)) : all
+    return known.length === 1 ? known : []
   }
 
-  /** @param owner what it is called on: `adminForms` may be a thing from `admin-forms.ts` */
-  function(name: string, { language }: Module, owner = ''): readonly Place[] {
-    const all =
-      onceIn(this.#functions, language, () => this.#read(language, functions[language])).get(name) ?? []
-    const [kind = ''] = /[A-Z]?[a-z]{3,}\d*$/.exec(owner) ?? []
-    for (const word of new Set([owner, kind].map(plain))) {
-      const own = word ? all.filter(({ path }) => plain(path).includes(word)) : []
+  /** @param owners what it is called on, the nearest first: `adminForms` may be a thing from `admin-forms.ts` */
+  function(name: string, { language }: Module, ...owners: string[]): readonly Place[] {
+    const find = (all: Index, definition: RegExp) =>
+      onceIn(all, language, () => this.#read(language, definition)).get(name) ?? []
+    const all = find(this.#functions, functions[language])
+    const within = language === 'javascript' ? find(this.#members, members) : []
+    const [kind = ''] = /[A-Z]?[a-z]{3,}\d*$/.exec(owners[0] ?? '') ?? []
+    for (const word of new Set([...owners, kind].map(plain))) {
+      const own = word ? [...all, ...within].filter(({ path }) => plain(path).includes(word)) : []
       if (own.length > 0 && own.length <= mostMeant) return own
     }
     // Things of packages have methods as `get` and `filter`, too.

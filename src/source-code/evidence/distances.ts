@@ -20,13 +20,13 @@ const names = /[A-Za-z_][\w$]*(?:(?:\??\.|::|->|\\)[A-Za-z_][\w$]*)*\(?/g
 
 /** `.mapErr((error) => {`, `} catch (e) {`, `if err != nil {`: what stands in there tells how it fails. */
 const failing =
-  /\b(?:catch|except|rescue|map_?err|or_?else|on_?error)\b|\berr\w*\s*!==?\s*(?:nil|null)|\bif\s*\(?\s*err\w*\s*\)?|\bis_?err(?:or)?\(|\bErr\(\w*\)\s*=>/i
+  /\b(?:catch|except|rescue|map_?err|or_?else|on_?error)\b|\berr\w{0,9} ?!==? ?(?:nil|null)|\bif ?\(? ?err|\bis_?err(?:or)?\(|\bErr\(\w*\) ?=>/i
 /** `const found = find(id).catch(() => null)` does more than that. */
 const works = /^\s*(?:const|let|var|return|await|\w+(?:, \w+)* :?=)(?!\w)/
 const fails =
   /\b(?:throw|raise|panic|abort\w*|reject|bail!|Err\()|\b(?:log(?:ger|ging)?|console)\b\??\.|^\s*(?:trace|debug|info|warn|error)!\(/i
 const answers =
-  /\b(?:return|yield)\b|\b(?:res|resp|response|reply|ctx|c|w|writer)\b.*\(|\.(?:json|send|render|write\w*|body)\(|\b(?:Ok|Some|Json)\(/i
+  /\b(?:return|yield)\b|\b(?:res|resp|response|reply|ctx|c|w|writer)\b.{0,80}\(|\.(?:json|send|render|write\w*|body)\(|\b(?:Ok|Some|Json)\(/i
 const takes =
   /\b(?:req|request|body|query|params?|inputs?|forms?|payload|dto|command|fields?)\b|valid|schema|bind|decode|parse|extract/i
 /** `match found {`, `with find(id) as found:` give what stands in them something to work with. */

@@ -131,6 +131,8 @@ const mostLines = 300
 /** What a function takes and gives is not written in more lines than these. */
 const mostAbove = 30
 const goesOn = /[=,|&+([{.<]\s*$/
+/** `order: (order) => { … },` */
+const endsMember = /^\s*[)}\]]+,\s*$/
 const isMore = /^\s*[.|&?>]/
 
 /** How many lines it takes until all brackets that open in them are closed. */
@@ -142,7 +144,8 @@ function statementLength(lines: readonly string[]): number {
       if (/[([{]/.test(sign)) depth++
       else if (/[)\]}]/.test(sign)) depth--
     }
-    if (depth <= 0 && !goesOn.test(words) && !isMore.test(lines[at + 1] ?? '')) return at + 1
+    const isOver = endsMember.test(words) || (!goesOn.test(words) && !isMore.test(lines[at + 1] ?? ''))
+    if (depth <= 0 && isOver) return at + 1
   }
   return lines.length
 }

@@ -221,3 +221,62 @@ export function find(id: string) {
   ])
   expect(parts[4]).toContain('price: 1 }\n}')
 })
+
+test('code is found by its name where nobody tells what it belongs to', async () => {
+  const scripts = await shownOf({
+    'package.json': '{"dependencies":{"express":"1"}}',
+    'app.js': `const app = require('express')()
+const { Store, utils } = require('@shop/common')
+app.get('/orders', async (request, response) => {
+  const orders = await Store.Order.find()
+  response.json(utils.clean.order(orders))
+})`,
+    'common/order.js':
+      "const OrderSchema = new Schema({\n  price: Number,\n})\nmodule.exports = model('Order', OrderSchema)",
+    'common/utils.js':
+      'module.exports = {\n  clean: {\n    order: (order) => {\n      return order\n    },\n  },\n}',
+  })
+  expect(scripts.slice(1)).toEqual([
+    '--- common/utils.js:3 ---\n    order: (order) => {\n      return order\n    },',
+    '--- common/order.js:1 ---\nconst OrderSchema = new Schema({\n  price: Number,\n})',
+  ])
+
+  const handler = (name: string) => `package ${name}
+import "net/http"
+type wish struct { Kind string }
+func Answer(w http.ResponseWriter, r *http.Request) {
+	var one wish
+	read(r, &one)
+	w.WriteHeader(204)
+}`
+  const go = await shownOf({
+    'go.mod': 'module shop',
+    'main.go': `package main
+import ("net/http"; "shop/cars")
+func main() {
+	http.HandleFunc("POST /cars", cars.Answer)
+	http.ListenAndServe(":1", nil)
+}`,
+    'bikes/bikes.go': handler('bikes'),
+    'cars/cars.go': handler('cars'),
+  })
+  expect(go.slice(1)).toContain('--- cars/cars.go:3 ---\ntype wish struct { Kind string }')
+})
+
+test.each(['c ', 'if ', ' ', '(', '.a', 'err', 'a = ', "'a', ", '@', 'a: '])(
+  'a line of nothing but %j is read to its end',
+  async (text) => {
+    const parts = await shownOf({
+      'package.json': '{"dependencies":{"express":"1"}}',
+      'app.ts': `import express from 'express'
+const app = express()
+app.get('/', (request, response) => {
+  const words = \`
+${text.repeat(100_000)}
+    \`
+  response.json(found(request))
+})`,
+    })
+    expect(parts).toHaveLength(1)
+  },
+)

@@ -22,7 +22,7 @@ const farthest = 7
 /** These tell how an operation fails, or who may call it. */
 const isOfRefusal = {
   type: /(?:error|exception|guard|policy|logger)s?$/i,
-  function: /error|exception|guard|permission|logger|audit/i,
+  function: /error|exception|guard|permission|logger|audit|^(?:notfound|badrequest|unauthorized|forbid)/i,
 }
 /** What such a type has does something: it is called, not sent. */
 const isActing = /(?:service|repository|controller|handler|manager|client|provider|factory|state)(?:impl)?$/i

@@ -42,8 +42,8 @@ export class NamedCode {
   /** The functions that may be called so, where following the program did not lead to any. */
   called(module: Module, word: string): readonly Part[] {
     return onceIn(this.#meant, `${module.path} ${word})`, () => {
-      const [name, owner] = word.match(/\w+/g)!.toReversed()
-      return this.definitions.function(name!, module, owner).flatMap((place) => this.#at(place, name!))
+      const [name, ...owners] = word.match(/\w+/g)!.toReversed()
+      return this.definitions.function(name!, module, ...owners).flatMap((place) => this.#at(place, name!))
     })
   }
 
@@ -53,7 +53,7 @@ export class NamedCode {
     const value = this.value(module, parts[0]!, parts[1] ?? '')
     if (value) return [value]
     for (let end = parts.length; end > 0; end--) {
-      if (!/^[A-Z]/.test(parts[end - 1]!)) continue
+      if (!/^[A-Z]/.test(parts[end - 1]!) && (module.language !== 'go' || parts.length > 1)) continue
       const type = this.#typeNamed(module, parts.slice(0, end).join('.'))
       // `Users.find(…)`, where that is made of a `UsersSchema` somewhere
       const schema = `${parts[end - 1]}Schema`

@@ -28,7 +28,7 @@ import {
   type Value,
 } from '../program/values'
 import { anything, binary, boolean, each, format, integer, number, plain, string } from '../types/basics'
-import { askedIn, sentFor, withSent } from '../types/given'
+import { allWritten, askedIn, sentFor, withSent } from '../types/given'
 import { isEmpty } from '../types/left-open'
 import { orNull, schemasOf } from '../types/schemas'
 import { withHooks } from './python-marshmallow'
@@ -493,7 +493,7 @@ const classOf: Native = ({ args: [name, bases, own], module, line, tracer }) => 
 export const pythonLibrary: Knowledge = {
   derived: {
     ...each(autoSchemas.join(' '), (type, own, tracer) =>
-      withHooks(type, modelSerializer(type, own, tracer), tracer),
+      withHooks(type, allWritten(modelSerializer(type, own, tracer)), tracer),
     ),
     ...each('marshmallow.Schema flask_marshmallow.Marshmallow().Schema apiflask.Schema', withHooks),
   },

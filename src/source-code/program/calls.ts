@@ -346,7 +346,8 @@ export class Calls {
         this.tracer.isStarting &&
         one.code.marks.length > 1 &&
         this.followed.has(one.code)
-      if (one.is === 'function' && !isLater && !isAgain) {
+      const isForgotten = call.module.language === 'python' && to !== undefined && forgets.test(to.path)
+      if (one.is === 'function' && !isLater && !isAgain && !isForgotten) {
         const given = this.#follow(one, this.tracer.callOf([], call.module, call.line))
         if (isScript && to && runsAtOnce.test(to.path)) found = given
       }
@@ -1003,6 +1004,9 @@ const writes =
 
 /** `webhook.verify(body, request.headers)` */
 const readsHeaders = /verif|valid|signature|webhook|pars/i
+
+/** `cache.delete_memoized(list_orders)` calls nothing. */
+const forgets = /(?:^|\.)(?:delete|clear|forget|invalidate|remove|disconnect)\w*$/
 
 /** `log.debug(…)`, whatever log that is */
 const logs = /(?:^|\.)(?:debug|info|warn|error|trace|silly|verbose)$/

@@ -1,4 +1,4 @@
-import { isRecord, type JsonObject, listOf } from '../../base/record'
+import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
 
 // What answers always have is not what a request has to bring: some languages write each field of a type, and read it
 // without looking whether all of them are there.
@@ -12,6 +12,20 @@ export const givenIn = (schema: JsonObject): readonly string[] => (schema as Mar
 /** A part of a schema: the names that it requires only of answers. */
 export const withGiven = (names: readonly string[]): JsonObject =>
   names.length > 0 ? ({ [given]: names } as JsonObject) : {}
+
+/** A thing of the model has all fields, also those that nothing has to be sent for. */
+export function allWritten(
+  schema: JsonObject,
+  isWritten = (field: JsonObject) => field.writeOnly !== true,
+): JsonObject {
+  const asked = listOf(schema.required)
+  const names = Object.entries(recordOf(schema.properties)).flatMap(([name, one]) =>
+    isWritten(recordOf(one)) ? [name] : [],
+  )
+  const more = names.filter((name) => !asked.includes(name))
+  const required = [...asked, ...more]
+  return { ...schema, ...(required.length > 0 && { required }), ...withGiven(more) }
+}
 
 /** The groups of constraints that require a field, by its name: handlers have requests checked for some of them. */
 const groups = Symbol('groups')

@@ -46,7 +46,10 @@ const stepsOf = (reconciliation: ReturnType<typeof reconcileDataModel>) =>
     [kind, target, ...blockedBy, ...(requiresReview ? ['review'] : [])].join(' '),
   )
 
-test('of two tables between films and actors the one counts that says nothing else', () => {
+test.each<[string, Record<string, string>, string[]]>([
+  ['nothing else', {}, ['film_id', 'actor_id']],
+  ['nothing else but when it was made', { id: 'bigint', created_at: 'timestamp' }, ['id']],
+])('of two tables between films and actors the one counts that says %s', (_, more, keys) => {
   const schemas = {
     Actor: { properties: { id } },
     Film: { properties: { id, actors: { type: 'array', items: ref('Actor') } } },
@@ -57,7 +60,7 @@ test('of two tables between films and actors the one counts that says nothing el
     table('actors', key),
     table('films', key),
     table('contracts', { ...key, ...pair, salary: 'int' }),
-    table('film_cast', pair, undefined, Object.keys(pair)),
+    table('film_cast', { ...more, ...pair }, undefined, keys),
   ]
   const steps = stepsOf(reconcileDataModel({ doc: { ...doc, components: { schemas } }, liveTables }))
   expect(steps.filter((step) => !step.startsWith('alter_table film_cast'))).toEqual([
@@ -118,6 +121,16 @@ test('a live database is brought towards the model, and nothing of it is dropped
   const enforced = reconcileDataModel({ doc, liveTables, liveForeignKeys })
   expect(enforced.relationships).toMatchObject([{ origin: 'both', enforced: true, confidence: 'high' }])
   expect(stepsOf(enforced)).toHaveLength(3)
+})
+
+test('a key waits where a view has the name of its table', () => {
+  const orders = table('orders', { id: 'bigint', customer: 'bigint', note: 'text' })
+  const planWith = (liveViews: string[]) =>
+    reconcileDataModel({ doc, liveTables: [orders], liveViews })
+      .migrationPlan.flatMap(({ sql }) => sql)
+      .join()
+  expect(planWith([])).not.toContain('takes no foreign key yet')
+  expect(planWith(['customers'])).toContain('customers.id takes no foreign key yet')
 })
 
 test('a table that the user may not read is left out, and named', () => {

@@ -71,6 +71,8 @@ export function nameIn(
 }
 
 export interface Dialect {
+  /** What is posted comes from a form on a page, though an address may have it as well. */
+  isOfPages?: true
   /** Where a parameter of a method comes from. */
   argument(parameter: Parameter, marks: Marks, reading: Reading, schema: JsonObject): Argument
   /** The status of an answer that says none. */
@@ -393,7 +395,8 @@ function argumentFor(
   const said = dialect.argument(parameter, marks, reading, schema)
   const { name = parameter.name, isOptional } = said
   // Spring takes parameters out of forms, too, and here it takes nothing else.
-  const isForm = said.from === 'query' && consumes === 'application/x-www-form-urlencoded'
+  const isOfPage = dialect.isOfPages === true && contract.method === 'POST'
+  const isForm = said.from === 'query' && (isOfPage || consumes === 'application/x-www-form-urlencoded')
   const from = isForm ? 'form' : said.from
   const instance = typed ? tracer.instance(typed) : unknown
   const note = (input: Input): Value => {
@@ -445,19 +448,12 @@ function argumentFor(
       contract.bodyTypes.delete('application/x-www-form-urlencoded')
       return note(contract.bodyAs('multipart/form-data').get(name))
     case 'form':
-      return note(
-        contract
-          .bodyAs(
-            contract.bodyTypes.has('multipart/form-data')
-              ? 'multipart/form-data'
-              : 'application/x-www-form-urlencoded',
-          )
-          .get(name),
-      )
+      return note(contract.bodyAs(formOf(contract)).get(name))
     case 'fields': {
       const whole = schemas.resolved(schema)
       const properties = Object.entries(recordOf(whole.properties))
-      if (properties.length === 0) return note(contract.query.get(name))
+      const sent = isOfPage ? contract.bodyAs(formOf(contract)) : contract.query
+      if (properties.length === 0) return note(sent.get(name))
       const meaning = typed && tracer.meanings.of(typed)
       const type = meaning?.is === 'defined' ? meaning.code : undefined
       const asked = askedIn(whole, groupsChecked(tracer, marks, parameter))
@@ -465,9 +461,9 @@ function argumentFor(
         if (recordOf(property).readOnly === true) continue
         const field = type ? fieldBehind(type, one) : one
         const inner = partsOf(recordOf(property), schemas)
-        for (const [name, part] of inner ?? []) contract.query.get(`${field}.${name}`).schema = part
+        for (const [name, part] of inner ?? []) sent.get(`${field}.${name}`).schema = part
         if (inner) continue
-        const input = contract.query.get(field)
+        const input = sent.get(field)
         input.schema = recordOf(property)
         if (asked.includes(one) && !isToldErrors(method.code, parameter)) input.required = true
       }
@@ -480,6 +476,9 @@ function argumentFor(
     }
   }
 }
+
+const formOf = ({ bodyTypes }: Reading['contract']): string =>
+  bodyTypes.has('multipart/form-data') ? 'multipart/form-data' : 'application/x-www-form-urlencoded'
 
 /** Addresses say `shop.town` of an object within another; what stands deeper is rarely meant. */
 function partsOf(schema: JsonObject, schemas: Schemas): [string, JsonObject][] | undefined {

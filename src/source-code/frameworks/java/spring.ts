@@ -346,6 +346,7 @@ const dialect: Dialect = {
 /** A page has a name, or is another one that people are sent to. */
 const pageDialect: Dialect = {
   ...dialect,
+  isOfPages: true,
   produces: () => 'text/html',
 }
 

@@ -39,7 +39,7 @@ import {
   number,
   string,
 } from '../../types/basics'
-import { askedIn, withGiven } from '../../types/given'
+import { allWritten, askedIn } from '../../types/given'
 import { isEmpty } from '../../types/left-open'
 import { orNull, schemasOf } from '../../types/schemas'
 import { methodOf } from '../marks'
@@ -341,20 +341,6 @@ const serializer: Native = (call) => {
 }
 
 const isShown = (field: JsonObject): boolean => field.readOnly === true
-
-/** A thing of the model has all fields, also those that nothing has to be sent for. */
-function allWritten(
-  schema: JsonObject,
-  isWritten = (field: JsonObject) => field.writeOnly !== true,
-): JsonObject {
-  const asked = listOf(schema.required)
-  const names = Object.entries(recordOf(schema.properties)).flatMap(([name, one]) =>
-    isWritten(recordOf(one)) ? [name] : [],
-  )
-  const more = names.filter((name) => !asked.includes(name))
-  const required = [...asked, ...more]
-  return { ...schema, ...(required.length > 0 && { required }), ...withGiven(more) }
-}
 
 /** `OrderForm(request.POST)` reads what a page has sent. */
 const form: Native = ({ tracer, self, named, args }) => {

@@ -403,7 +403,11 @@ function depend(reading: Reading, value: Value, typed?: Typed, of?: Parameter): 
   if (on.is === 'type') {
     const maker = on.code.methods.find(({ name }) => name === '__init__')
     if (!maker && takeModel(reading, on)) return instanceOf(on)
-    for (const parameter of parametersOf(reading, on)) argumentFor(reading, parameter, on.module.scope, [])
+    // `def __init__(self, name: str = Form())`: a class of the program's own may ask for parts of a form.
+    const bodies: Body[] = []
+    for (const parameter of parametersOf(reading, on))
+      argumentFor(reading, parameter, on.module.scope, bodies)
+    if (bodies.length > 0) noteBody(reading.contract, bodies)
     return instanceOf(on)
   }
   if (on.is === 'function') {
