@@ -21,7 +21,7 @@ export function isNullAtFirst(tracer: Tracing, field: Field, typed: Typed): bool
   if (typed.module.language !== 'csharp' || field.computed || /^id$/i.test(field.name)) return false
   if (field.value && !(field.value.is === 'constant' && field.value.value === null)) return false
   return (
-    field.marks.every(({ name }) => !/^(?:[Rr]equired|Key)$/.test(name)) &&
+    field.marks.every(({ name }) => !/^(?:[Rr]equired|Key|Compare)$/.test(name)) &&
     hasNullables(tracer.program, typed.module.path) === false &&
     isReference(tracer, typed)
   )

@@ -178,7 +178,8 @@ export const csharpTypes: TypeRules = {
     // `[JsonExtensionData] Dictionary<…> More`: what is in there stands beside the others.
     const isRest = markOf(field, 'JsonExtensionData') !== undefined
     if (field.fixed || field.hidden || isRest || isIgnored(field)) return undefined
-    const isAsked = field.marks.some(({ name }) => name === 'Required' || name === 'required')
+    // `[Compare("Password")]` refuses a missing repetition, too.
+    const isAsked = field.marks.some(({ name }) => /^(?:[Rr]equired|Compare)$/.test(name))
     const omitted = omits(JSON.stringify(field.marks))
     return {
       name: textArgument(markOf(field, 'JsonPropertyName', 'JsonProperty')) ?? csharpName(field.name),

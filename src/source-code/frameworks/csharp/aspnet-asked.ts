@@ -1,4 +1,4 @@
-import type { Field, FunctionCode, Type, TypeCode } from '../../code'
+import type { Expression, Field, FunctionCode, Type, TypeCode } from '../../code'
 import { noteChecked } from '../../libraries/csharp-validation'
 import { hasNullables } from '../../program/links/csharp-nullables'
 import type { Meaning } from '../../program/meanings'
@@ -38,13 +38,20 @@ function makerOf({ methods }: TypeCode): FunctionCode | undefined {
   return makers.find(isMarked) ?? makers.find(({ parameters }) => parameters.length === 0) ?? makers[0]
 }
 
-/** `Name = name.Trim()` fills it whatever comes, and `Name = name` has it from the request. */
+/** The name that an expression fails without: that of `name` in `name.Trim().ToLower()` */
+function rootOf(one: Expression | undefined): string | undefined {
+  if (one?.is === 'name') return one.name
+  if (one?.is === 'call') return one.to.is === 'member' ? rootOf(one.to) : undefined
+  return one?.is === 'member' && !one.isIfThere ? rootOf(one.of) : undefined
+}
+
+/** `Name = name ?? "new"` fills it whatever comes, and `Name = name.Trim()` has it from the request. */
 function filledIn(owner: TypeCode): ReadonlySet<string> {
   const { body = [], parameters = [] } = makerOf(owner) ?? {}
   const filled = body.flatMap((one) => {
     const put = one.is === 'set' ? one : one.is === 'do' && one.value.is === 'put' ? one.value : undefined
     const { to, value } = put ?? {}
-    const isHanded = value?.is === 'name' && parameters.some(({ name }) => name === value.name)
+    const isHanded = parameters.some(({ name }) => name === rootOf(value))
     return !isHanded && (to?.is === 'name' || to?.is === 'member') ? to.name : []
   })
   return new Set(filled)
@@ -63,7 +70,8 @@ function noteNonNull(tracer: Tracing, owner: Defined, seen: Set<unknown>): void 
     if (!type) continue
     const typed = { type, module, bound }
     const isGiven = isUnset(field) && !filled.has(name)
-    if (strict && isGiven && isReference(tracer, typed))
+    const isMarked = field.marks.some((mark) => mark.name === 'Required' || mark.name === 'Compare')
+    if (isMarked || (strict && isGiven && isReference(tracer, typed)))
       needed.set(fields, (needed.get(fields) ?? new Set()).add(name))
     for (const held of heldIn(tracer, typed)) noteNonNull(tracer, held, seen)
   }

@@ -6,6 +6,7 @@ import { moduleOf } from '../../program/program'
 import type { Module } from '../../program/values'
 import { readCode } from '../../read-source'
 import { string } from '../../types/basics'
+import { askedIn } from '../../types/given'
 import { schemasOf } from '../../types/schemas'
 import { Marks, methodsOfType } from '../marks'
 import { joinPaths, type Reading, Routers } from '../routes'
@@ -137,7 +138,9 @@ function noteBound({ contract, tracer }: Reading, marks: Marks, field: Field): v
   const isMultipart = hasFile || contract.bodyTypes.has('multipart/form-data')
   if (isMultipart) contract.bodyTypes.clear()
   const body = contract.bodyAs(isMultipart ? 'multipart/form-data' : formType)
-  body.get(marks.text(mark, 'Name') ?? field.name).schema = schema
+  const part = body.get(marks.text(mark, 'Name') ?? field.name)
+  part.schema = schema
+  if (askedIn(schemasOf(tracer).resolved(schema)).length > 0) part.required = true
 }
 
 function readPageOf(tracer: Tracing, module: Module, markup: string): void {
