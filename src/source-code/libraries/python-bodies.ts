@@ -16,6 +16,11 @@ export const plainBody = (_: Value, { contract }: { contract: Contract }): Value
   return bytesOfBody()
 }
 
+/** What checks a signature over all bytes before a handler answers says nothing of a body that this one takes. */
+export function forgetBytes({ bodyTypes, body }: Contract): void {
+  if (bodyTypes.delete(plain)) body.schema = undefined
+}
+
 /** `json.loads(request.body)` says what stands in it. */
 const loads: Native = ({ tracer: { contract }, args }) => {
   const one = oneOf(args[0])
@@ -23,7 +28,7 @@ const loads: Native = ({ tracer: { contract }, args }) => {
   const written = dataInText(one)
   if (written) return written
   if (one.is !== 'outside' || one.path !== bytes) return undefined
-  if (contract.bodyTypes.delete(plain)) contract.body.schema = undefined
+  forgetBytes(contract)
   return { is: 'input', input: contract.bodyAs('application/json') }
 }
 

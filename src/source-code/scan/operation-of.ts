@@ -9,7 +9,7 @@ import type { PathForm } from '../frameworks/path-styles'
 import type { FoundRoute } from '../frameworks/routes'
 import { phraseOf } from '../frameworks/status'
 import type { Contract, Reply } from '../program/contract'
-import { holdsWhole, type Input, membersOf, texts } from '../program/values'
+import { hasHole, holdsWhole, type Input, membersOf, texts } from '../program/values'
 import { binary } from '../types/basics'
 import { namedFields } from '../types/field-names'
 import { askedIn, sentFor } from '../types/given'
@@ -174,6 +174,11 @@ function inputParameters(
     if (place === 'header' && usualHeaders.test(name)) return []
     // Where a setting that has its name is empty, there is none.
     if (name === '') return []
+    // What a setting calls it, only the running program knows.
+    if (hasHole(name)) {
+      note(gap, place === 'query' || one.required === true)
+      return []
+    }
     const schema = schemas.ofInput(one)
     return [withDescription({ name, in: place, required: one.required === true, schema })]
   })

@@ -657,9 +657,11 @@ export class Schemas {
       const isOpenType = isEmpty(shown) && !isAnything(shown)
       const held = property.held && isOpenType ? this.ofType(at(property.held), depth + 1) : shown
       const said = property.without?.length ? this.#without(held, property.without) : held
-      if (property.isFlat) {
-        const { additionalProperties: any } = this.resolved(said)
-        if (any === undefined) flat.push(this.resolved(said))
+      // What is written as a text has no members.
+      const flatOne = property.isFlat ? this.resolved(said) : { type: 'string' }
+      if (!/^(?:string|integer|number|boolean)$/.test(`${flatOne.type}`)) {
+        const { additionalProperties: any } = flatOne
+        if (any === undefined) flat.push(flatOne)
         else more = any
         continue
       }

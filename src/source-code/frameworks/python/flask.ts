@@ -1,5 +1,5 @@
 import { templateNames } from '../../../openapi/path-template'
-import { plainBody, uploads } from '../../libraries/python-bodies'
+import { forgetBytes, plainBody, uploads } from '../../libraries/python-bodies'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { Noted, once } from '../../program/once'
 import { partlyKnown } from '../../program/partly-known'
@@ -108,6 +108,7 @@ const read = (reading: Reading, owner?: Value, inputOf?: (name: string) => Value
     ]),
   )
   const shown = handler.is === 'function' ? followAround(reading, handler, handed) : handler
+  forgetBytes(contract)
   const before = [...contract.bodyTypes]
   contract.bodyTypes.clear()
   const answering = { ...reading, guards: [], route: { ...route, handlers: [shown] } }
