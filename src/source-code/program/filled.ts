@@ -38,15 +38,16 @@ export function thereAt(
   values: readonly Value[],
   { module }: Scope,
 ): readonly Value[] {
-  const asked = /^(?:php|csharp|python)$/.test(module.language) ? askedIn(test) : undefined
+  const asked = /^(?:php|csharp|python|javascript)$/.test(module.language) ? askedIn(test) : undefined
   const isSame = asked && JSON.stringify(written[asked.way]) === JSON.stringify(asked.of)
   return isSame ? values.map((value, at) => (at === asked.way ? notNull(value) : value)) : values
 }
 
-const isEmpty = (value: Value): boolean =>
+const isEmpty = (value: Value, { module }: Scope): boolean =>
   (value.is === 'constant' && !value.value) ||
   (value.is === 'text' && value.text === '') ||
-  (value.is === 'list' && value.items.length === 0 && !value.open)
+  // An empty list of a script is true.
+  (value.is === 'list' && value.items.length === 0 && !value.open && module.language !== 'javascript')
 
 /** `$order->label ?? 'none'`: what stands there is never null. */
 export function notNull(value: Value): Value {
@@ -64,9 +65,9 @@ export function notNull(value: Value): Value {
   return shaped(type ? { ...rest, type: only } : { ...rest, ...recordOf(only) })
 }
 
-function filled(value: Value): Value {
+function filled(value: Value, scope: Scope): Value {
   if (value.is !== 'either') return notNull(value)
-  const left = value.of.filter((one) => !isEmpty(one))
+  const left = value.of.filter((one) => !isEmpty(one, scope))
   return left.length > 0 ? eitherOf(left.map(notNull)) : value
 }
 
@@ -74,7 +75,7 @@ function filled(value: Value): Value {
 export function fill(scope: Scope, names: readonly string[]): void {
   for (const name of names) {
     const before = scope.find(name)
-    const left = before && filled(before)
+    const left = before && filled(before, scope)
     if (left && left !== before) scope.names.set(name, left)
   }
 }

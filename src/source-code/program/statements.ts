@@ -212,6 +212,7 @@ export class Statements {
     const filled: string[] = []
     const behind: string[] = []
     const isPhp = scope.module.language === 'php'
+    const narrows = isPhp || scope.module.language === 'javascript'
     /** What variables can still be after the tests so far. */
     const others = new Map<string, Value>()
     try {
@@ -329,7 +330,7 @@ export class Statements {
     } finally {
       if (!isAny) for (const one of left) one.leave()
       keepNames(this.tracer, scope, taken, isAny)
-      if (isPhp) fill(scope, behind)
+      if (narrows) fill(scope, behind)
     }
   }
 

@@ -85,13 +85,17 @@ export function readSecurity(tracer: Tracing, type: TypeCode, module: Module): v
   }
 }
 
+/** `http.csrf().disable()`, `http.csrf(csrf -> csrf.disable())`, `http.csrf(CsrfConfigurer::disable)` */
+const disablesForgery =
+  /\bcsrf\(\s*(?:\)\s*\.\s*disable\(|[\w.<>]+::disable\b|\(?\w+\)?\s*->[^;]*?\bdisable\()/i
+
 /** Unless a program says otherwise, whoever changes something has to send the token that its session has. */
 function noteForgery(tracer: Tracing, chain: Chain, type: TypeCode, module: Module): void {
-  const source = sourceOf(tracer, module, type)
-  const isOwn = /\bcsrf\b[\s\S]*\bdisable\b|csrfTokenRepository|\.(?:apply|with)\(/i.test(source)
+  const source = sourceOf(tracer, module, type).replace(/\/\/.*$|\/\*[\s\S]*?\*\//gm, '')
+  if (disablesForgery.test(source) || /\.(?:apply|with)\(/.test(source)) return
   // Which requests a matcher of the program's own means is out of sight.
   const isForSome = source.includes('CsrfProtectionMatcher')
-  if (!isOwn) chain.forgery = { spared: [], ...chain.forgery, header: 'X-CSRF-TOKEN', isForSome }
+  chain.forgery = { spared: [], header: 'X-CSRF-TOKEN', ...chain.forgery, isForSome }
 }
 
 const buildsOn = ({ bases }: TypeCode, name: string): boolean =>
