@@ -545,8 +545,11 @@ function expression(node: Syntax | undefined): Expression {
       }
     }
     case 'object_creation_expression': {
-      const made = node.first('name', 'qualified_name', 'relative_scope')
-      const given = node.first('arguments')
+      // `new class($order) extends Response { … }` is mostly what it builds on.
+      const unnamed = node.first('anonymous_class')
+      const made =
+        node.first('name', 'qualified_name', 'relative_scope') ?? unnamed?.first('base_clause')?.children[0]
+      const given = node.first('arguments') ?? unnamed?.first('arguments')
       return {
         is: 'call',
         // `new $resource($order)`

@@ -30,7 +30,7 @@ import {
 } from '../program/values'
 import { addedConverters } from './added-converters'
 import { anything, isAnything, markOf, respelled, someFields, someObject } from './basics'
-import { isNullAtFirst } from './csharp-references'
+import { isNullAtFirst, isReference } from './csharp-references'
 import { isFetched } from './fetched-rows'
 import { askedIn, givenIn, groupsIn, sentFor, withGiven, withGroups, withSent } from './given'
 import { holdsUnknown, isEmpty } from './left-open'
@@ -110,8 +110,12 @@ export class Schemas {
           meaning.typed.module.language,
           depth,
         )
-      case 'nullable':
-        return orNull(part(type.of))
+      case 'nullable': {
+        // `T? Data`, where `T` is a flag, is that flag: only what is handed on as a reference may be null.
+        const held = type.of.is === 'named' ? meaning.typed.bound?.get(type.of.name) : undefined
+        const isValue = held && meaning.typed.module.language === 'csharp' && !isReference(this.tracer, held)
+        return isValue ? part(type.of) : orNull(part(type.of))
+      }
       case 'either':
         return choiceOf(type.of, part)
       case 'all':

@@ -85,13 +85,17 @@ export function readSecurity(tracer: Tracing, type: TypeCode, module: Module): v
   }
 }
 
+/** `http.csrf().disable()`, `http.csrf(csrf -> csrf.disable())`, `http.csrf(CsrfConfigurer::disable)` */
+const disablesForgery =
+  /\bcsrf\(\s*(?:\)\s*\.\s*disable\(|[\w.<>]+::disable\b|\(?\w+\)?\s*->[^;]*?\bdisable\()/i
+
 /** Unless a program says otherwise, whoever changes something has to send the token that its session has. */
 function noteForgery(tracer: Tracing, chain: Chain, type: TypeCode, module: Module): void {
-  const source = sourceOf(tracer, module, type)
-  const isOwn = /\bcsrf\b[\s\S]*\bdisable\b|csrfTokenRepository|\.(?:apply|with)\(/i.test(source)
+  const source = sourceOf(tracer, module, type).replace(/\/\/.*$|\/\*[\s\S]*?\*\//gm, '')
+  if (disablesForgery.test(source) || /\.(?:apply|with)\(/.test(source)) return
   // Which requests a matcher of the program's own means is out of sight.
   const isForSome = source.includes('CsrfProtectionMatcher')
-  if (!isOwn) chain.forgery = { spared: [], ...chain.forgery, header: 'X-CSRF-TOKEN', isForSome }
+  chain.forgery = { spared: [], header: 'X-CSRF-TOKEN', ...chain.forgery, isForSome }
 }
 
 const buildsOn = ({ bases }: TypeCode, name: string): boolean =>
@@ -196,7 +200,10 @@ function noteRules(reading: Reading): void {
   const fitting = chains.filter(({ scope }) => scope?.some(isMeant))
   // One for all addresses comes last, or the others would never be asked.
   const narrow = fitting.filter(({ scope }) => scope?.some((one) => isMeant(one) && !isForAll(one)))
-  const chosen = narrow.length > 0 ? narrow : fitting
+  // Of several, the one for the fewest addresses comes first.
+  const sizes = narrow.map(({ scope }) => Math.max(...(scope ?? []).filter(isMeant).map(exactnessOf)))
+  const exactest = narrow.filter((_, at) => sizes[at] === Math.max(...sizes))
+  const chosen = narrow.length > 0 ? exactest : fitting
   if (chosen.some((one) => one.isIgnored)) {
     contract.isWatched = false
     contract.isOpen = true
@@ -284,6 +291,10 @@ function noteRules(reading: Reading): void {
     contract.gaps.delete('auth-unknown')
   } else if (contract.security.size === 0) contract.gaps.add('auth-unknown')
 }
+
+/** How much of an address a rule says. */
+const exactnessOf = ({ paths }: Rule): number =>
+  Math.max(0, ...paths.map((path) => path.replace(/\*.*$/, '').length))
 
 const isForAll = ({ paths }: Rule): boolean => paths.every((one) => isAll.test(one))
 

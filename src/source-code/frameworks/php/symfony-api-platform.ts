@@ -283,7 +283,8 @@ function read(reading: Reading, code: TypeCode, verb: string, said: Named[]): vo
   if (input) {
     const body = contract.bodyAs('application/json')
     const schema = isOther('input') ? undefined : schemaFor('denormalizationContext')
-    if (schema) body.schema = schema
+    // A PATCH brings what it changes.
+    if (schema) body.schema = contract.method === 'PATCH' ? schemas.partial(schema) : schema
   }
   if (verb === 'Delete') contract.reply({ status: '204' })
   else {

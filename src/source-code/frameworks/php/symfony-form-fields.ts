@@ -103,6 +103,17 @@ function fieldOf(
   return kinds[name] || name.endsWith('Type') ? many(kinds[name] ?? string) : {}
 }
 
+/** `new NotBlank()`, also within a constraint of the program's own */
+function wantsSome(tracer: Tracing, value: Value): boolean {
+  const one = oneOf(value)
+  const meaning = one.is === 'object' && one.type ? tracer.meanings.of(one.type) : undefined
+  if (meaning?.is !== 'defined') return /Not(?:Blank|Null)/.test(calledIn(one))
+  const { code, module } = meaning
+  return /\bnew\s+(?:\w+\\)*Not(?:Blank|Null)\b/.test(
+    tracer.program.excerpt(module.path, code.line, code.lastLine),
+  )
+}
+
 const add: Native = ({ tracer, self, args }) => {
   const fields = (self as Outside).data as Fields
   const name = plainTextOf(args[0])
@@ -113,7 +124,7 @@ const add: Native = ({ tracer, self, args }) => {
     if (field) fields.properties[name] = field
     const isNeeded =
       isTrue(options.get('required')) ||
-      itemsOf(options.get('constraints')).some((one) => /Not(?:Blank|Null)/.test(calledIn(one))) ||
+      itemsOf(options.get('constraints')).some((one) => wantsSome(tracer, one)) ||
       // A box that isn't ticked says no.
       (fields.needed.has(name) && calledIn(args[1]) !== 'CheckboxType' && !isFalse(options.get('mapped')))
     if (field && isNeeded && tracer.isCertain) fields.required.push(name)

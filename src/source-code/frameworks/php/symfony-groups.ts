@@ -2,8 +2,8 @@ import { type JsonObject, recordOf } from '../../../base/record'
 import type { Field, Mark, Type, TypeCode } from '../../code'
 import type { Tracing } from '../../program/natives'
 import { itemsOf, type Located, oneOf, plainTextOf, type Value } from '../../program/values'
-import { format } from '../../types/basics'
-import { orNull, schemasOf } from '../../types/schemas'
+import { format, namedArgument } from '../../types/basics'
+import { orNull, schemasOf, withoutNull } from '../../types/schemas'
 import { classOf, Marks } from '../marks'
 
 // `#[Groups(['order:read'])]` above a property: only answers of this group show it. Other entities are shown by their
@@ -52,6 +52,11 @@ function* partsOf(tracer: Tracing, { code, module }: Entity, depth = 0): Generat
   }
 }
 
+/** `#[NotBlank]`, and not for some requests alone: `#[NotBlank(groups: ['form'])]` */
+const isAlwaysChecked = ({ name, args }: Mark): boolean =>
+  /^Not(?:Blank|Null)$/.test(name) &&
+  /"Default"|^undefined$/.test(JSON.stringify(namedArgument(args, 'groups')) ?? 'undefined')
+
 const textsIn = (marks: Marks, mark: Mark | undefined): string[] =>
   (mark?.args ?? []).flatMap(({ value }) => {
     const one = marks.value({ name: '', args: [{ value }], line: 0 })
@@ -81,6 +86,7 @@ export function shownOf(
   const isShown = (marks: Marks, part: Part) =>
     groups.length === 0 ? Object.hasOwn(recordOf(all.properties), part.name) : isIn(marks, part, groups)
   const properties: Record<string, JsonObject> = {}
+  const required: string[] = []
   for (const part of partsOf(tracer, entity)) {
     const marks = new Marks(tracer, part.from.module, part.from.code)
     if (Object.hasOwn(properties, part.name) || !isShown(marks, part)) continue
@@ -88,7 +94,10 @@ export function shownOf(
     const name = textsIn(marks, renamed)[0] ?? part.name
     const relation = part.marks.find((mark) => isRelation.test(mark.name))
     if (!relation) {
-      properties[name] = part.type ? whole(part.type, part.from) : {}
+      const isNeeded = part.marks.some(isAlwaysChecked)
+      if (isNeeded) required.push(name)
+      const shown = part.type ? whole(part.type, part.from) : {}
+      properties[name] = isNeeded ? withoutNull(shown) : shown
       continue
     }
     const plain = part.type?.is === 'nullable' ? part.type.of : part.type
@@ -107,5 +116,6 @@ export function shownOf(
     if (/ToMany$/.test(relation.name)) properties[name] = { type: 'array', items: shown }
     else properties[name] = part.type?.is === 'nullable' ? orNull(shown) : shown
   }
-  return Object.keys(properties).length > 0 ? { type: 'object', properties } : { type: 'object' }
+  if (Object.keys(properties).length === 0) return { type: 'object' }
+  return { type: 'object', properties, ...(required.length > 0 && { required }) }
 }

@@ -236,6 +236,18 @@ const glued = (start: string, end: string): string =>
 const withUsual = (path: string, usual: Value | undefined): string =>
   path.replace(/\{(\w+)\}$/, (whole, name: string) => (membersOf(usual).has(name) ? `{${name}?}` : whole))
 
+/** What the framework calls some of them: `Requirement::DIGITS` */
+const patterns = {
+  DIGITS: '\\d+',
+  POSITIVE_INT: '[1-9][0-9]*',
+  ASCII_SLUG: '[A-Za-z0-9]+(?:-[A-Za-z0-9]+)*',
+  CATCH_ALL: '.+',
+  DATE_YMD: '[0-9]{4}-[0-9]{2}-[0-9]{2}',
+  ULID: '[0-7][0-9A-HJKMNP-TV-Z]{25}',
+  UID_BASE32: '[0-7][0-9A-HJKMNP-TV-Z]{25}',
+  UUID: '[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}',
+}
+
 /** `requirements: ['id' => '\d+']` says of a variable what may also stand in the path. */
 const withRules = (path: string, rules: Value | undefined): string =>
   path.replace(/\{(!?\w+)(\??)\}/g, (whole, name: string, rest: string) => {
@@ -274,6 +286,7 @@ function readMethod(
     const isResponse = one.is === 'outside' && one.path === 'symfony.Response'
     if (isTemplate(one) || (isShown && !isResponse))
       contract.reply({ schema: { type: 'string' }, mediaType: 'text/html' })
+    else if (leadsOn(one)) contract.reply({ status: '302' })
     else if (!isResponse) answer(one)
     else {
       const { status = '200', value: body, mediaType } = one.data as Made
@@ -283,6 +296,14 @@ function readMethod(
       })
     }
   }
+  // `return isPaid ? redirect : $this->forms->handle($order)`: what is answered mostly isn't told.
+  const told = allOf(value).filter(
+    (one) => one.is !== 'outside' || one.path === 'symfony.Response' || leadsOn(one),
+  )
+  const isOther = (one: Value) =>
+    one.is !== 'outside' || !(leadsOn(one) || /^3/.test((one.data as Made).status ?? ''))
+  if (told.length > 0 && told.length < allOf(value).length && !told.some(isOther))
+    contract.gaps.add('response-unknown')
   const isFollowed = tracer.thrown.length > 0 || contract.replies.length > lacking
   replyToErrors(reading)
   // That an entity may not be there is not all that is answered, though the rest couldn't be followed.
@@ -300,6 +321,10 @@ const isTemplate = (value: Value): boolean =>
   value.is === 'object' &&
   value.type !== undefined &&
   [...value.members.values()].some((one) => textOf(one)?.endsWith('.twig'))
+
+/** What a function of type `RedirectResponse` gives, whose code isn't here */
+const leadsOn = (value: Value): boolean =>
+  value.is === 'outside' && /(?:^|\\)RedirectResponse$/.test(value.path)
 
 const variablesIn = (path: string) => [...path.matchAll(/\{!?(\w+)/g)].map(([, name]) => name!)
 
@@ -333,6 +358,14 @@ function argumentFor(reading: Reading, marks: Marks, parameter: Parameter, modul
   const variables = variablesIn(route.path)
   if (meaning?.is === 'defined' && variables.length > 0 && isEntity(meaning.code)) {
     const [mapped, field] = mappedIn(marks, parameter) ?? []
+    // `#[VarName('name')] User $user`: a class of the program finds it, by whatever that is.
+    const own = parameter.marks.find(({ name }) => !/^(?:MapEntity|CurrentUser)$/.test(name))
+    const named = own && plainTextOf(marks.value(own))
+    if (named && variables.includes(named)) {
+      contract.replies.push({ status: '404' })
+      if (!contract.path.get(named).isSaid) contract.path.get(named).schema = texts
+      return instance
+    }
     const variable = mapped ?? [parameter.name, 'id'].find((one) => variables.includes(one))
     noteEntity(reading, typed!, variable ?? variables.findLast((one) => !one.startsWith('_')), field)
     return instance
@@ -610,6 +643,9 @@ export const symfony: Framework = {
     })) as Native),
   },
   members: {
+    ...Object.fromEntries(
+      Object.entries(patterns).map(([name, pattern]) => [`Requirement.${name}`, () => text(pattern)]),
+    ),
     ...Object.fromEntries(
       bags.map((name) => [
         `symfony.Request.${name}`,

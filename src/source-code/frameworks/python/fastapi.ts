@@ -314,6 +314,11 @@ function argumentFor(reading: Reading, parameter: Parameter, scope: Scope, bodie
     contract.query.typed = typed
     return tracer.instance(typed)
   }
+  // `Query(None, include_in_schema=False)`: what only old callers send, its makers tell nobody.
+  const isHidden = source?.args.some(
+    ({ name, value }) => name === 'include_in_schema' && value.is === 'constant' && value.value === false,
+  )
+  if (isHidden && isOptional) return typed ? tracer.instance(typed) : unknown
   const place =
     source?.name === 'Header' ? contract.header : source?.name === 'Cookie' ? contract.cookie : contract.query
   const isAsWritten = source?.args.some((one) => one.name === 'convert_underscores')
