@@ -162,13 +162,13 @@ export function noteNumbers(tracer: Tracing, { needed }: Contract, typed: Typed)
 const isThird = onceAround(({ program }, file) =>
   [...program.settings].some(
     ([path, text]) =>
-      /(?:pom\.xml|\.gradle(?:\.kts)?|gradle\.properties|\.toml)$/.test(path) &&
+      /(?:pom\.xml|\.gradle(?:\.kts)?|\.toml)$/.test(path) &&
       goTogether(program, path, file) &&
-      /\bspring-?boot[\w.-]*["']?\s*(?:<\/artifactId>\s*<version>|\)?\s*version|[=:])\s*["']?4\.\d/i.test(
-        text,
-      ),
+      (isFourthBoot.test(text) || (/\btools\.jackson\b/.test(text) && /\bspring-boot\b/.test(text))),
   ),
 )
+const isFourthBoot =
+  /\bspring-?boot[\w.-]*["']?\s*(?:<\/artifactId>\s*<version>|\)?\s*version|[=:])\s*["']?4\.\d/i
 
 /** `@JsonTypeInfo(use = NAME, include = WRAPPER_OBJECT)` puts all that a type has below its name: `{ "car": { … } }`. */
 export function wrapperOf(tracer: Tracing, type: Type | undefined, module: Module): string | undefined {

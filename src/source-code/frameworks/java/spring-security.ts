@@ -200,7 +200,10 @@ function noteRules(reading: Reading): void {
   const fitting = chains.filter(({ scope }) => scope?.some(isMeant))
   // One for all addresses comes last, or the others would never be asked.
   const narrow = fitting.filter(({ scope }) => scope?.some((one) => isMeant(one) && !isForAll(one)))
-  const chosen = narrow.length > 0 ? narrow : fitting
+  // Of several, the one for the fewest addresses comes first.
+  const sizes = narrow.map(({ scope }) => Math.max(...(scope ?? []).filter(isMeant).map(exactnessOf)))
+  const exactest = narrow.filter((_, at) => sizes[at] === Math.max(...sizes))
+  const chosen = narrow.length > 0 ? exactest : fitting
   if (chosen.some((one) => one.isIgnored)) {
     contract.isWatched = false
     contract.isOpen = true
@@ -288,6 +291,10 @@ function noteRules(reading: Reading): void {
     contract.gaps.delete('auth-unknown')
   } else if (contract.security.size === 0) contract.gaps.add('auth-unknown')
 }
+
+/** How much of an address a rule says. */
+const exactnessOf = ({ paths }: Rule): number =>
+  Math.max(0, ...paths.map((path) => path.replace(/\*.*$/, '').length))
 
 const isForAll = ({ paths }: Rule): boolean => paths.every((one) => isAll.test(one))
 
