@@ -139,10 +139,13 @@ function joinForm({ tracer, contract: { body, bodyTypes, method } }: Reading): v
   const fields = Object.entries(recordOf(schema.properties))
   const names = new Set(fields.map(([name]) => name))
   if (names.size === 0 || [...body.members.keys()].every((name) => names.has(name))) return
+  // What a form sends has no parts: `data.form_class.base_fields` is asked of something else.
+  for (const [name, { members }] of [...body.members]) if (members.size > 0) body.members.delete(name)
   const asked = askedIn(schema)
   for (const [name, one] of fields)
     Object.assign(body.get(name), { schema: one, isDeclared: true, required: asked.includes(name) })
-  body.schema = undefined
+  // The form is whom it was handed to.
+  Object.assign(body, { schema: undefined, isPassedOn: false })
 }
 
 /** What the program's own decorators read and refuse: `if not is_ajax(request): return HttpResponseBadRequest()` */
