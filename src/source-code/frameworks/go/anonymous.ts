@@ -302,6 +302,8 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
   }
   // An empty text is no number and no time.
   if (converts.test(path) && args.some(isMissing)) return listOf(missing, lost)
+  // An empty address is no error, but it has no scheme and no host.
+  if (way.incomplete && path === 'url.Parse' && isMissing(first)) return listOf(missing, plain(null))
   // Nor is it a token: `jwt.ParseSigned(c.PostForm("page_token"), keys)`
   if (way.incomplete && parsesToken.test(path) && args.some(isMissing)) return listOf(missing, lost)
   if (comparesKeys.test(path)) return args.some(isMissing) ? decided(false) : undefined
