@@ -579,6 +579,12 @@ export class Expressions {
     if (scope.module.language === 'javascript')
       for (const part of one.when ? allOf(asked) : one.holds === 'any' ? [start] : [])
         if (part?.is === 'input' && part.input.isPart) part.input.required ??= false
+    // `(request.query as Search).shelf || ''`: what the type says of it is no check.
+    if (scope.module.language === 'javascript' && one.holds === 'any' && first?.is === 'member') {
+      const sent = start?.is === 'input' ? undefined : oneOf(this.evaluate(first.of, scope))
+      if (sent?.is === 'input' && sent.input === this.tracer.contract.query)
+        sent.input.get(first.name).required ??= false
+    }
     // `items || []`: what was made right here for want of another has nothing in it.
     if (one.holds === 'any' && sizeOf(start) > 0 && parts.slice(1).every(isEmptyHolder)) return start!
     const outcome = one.holds && outcomeOf(parts, one.holds === 'any')

@@ -275,7 +275,9 @@ export class Statements {
               else if ((said.length > 0 || hasStatus(frame.returned.at(-1))) && returnedIn(body).length <= 1)
                 this.#ask(one, scope)
             }
-          const isFailed = said.length > 0 && said.every((one) => /^[45]/.test(one))
+          // `if !store.isOpen() { w.WriteHeader(204); return }`: who asks for something hasn't got it.
+          const failure = contract.method === 'GET' ? /^(?:[45]|204)/ : /^[45]/
+          const isFailed = said.length > 0 && said.every((one) => failure.test(one))
           frame.isSplit ||= !isRefused && !isFailed && !asksForError(when)
         }
         // `switch order.Kind { case "now": … default: fail(w, 422); return }`

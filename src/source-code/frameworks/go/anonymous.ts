@@ -251,6 +251,7 @@ function fill(way: Way, one: Of<'object'>, lacks: boolean, path: string): void {
 const ofTexts = /^(?:strings|bytes|path|filepath|url|base64\.\w+|hex)\./
 const asksText = /\.(?:Has(?:Prefix|Suffix)|Contains\w*|EqualFold|Equal)$/
 const converts = /^(?:strconv\.(?:Atoi|Parse\w+)|time\.Parse\w*)$/
+const parsesToken = /\bjwt\.(?:Parse|Verify|Validate|Decode)\w*$/
 /** Functions that compare a credential with the right one. */
 const comparesKeys = /^(?:subtle\.ConstantTimeCompare|hmac\.Equal|bytes\.Equal)$/
 /** `doors.Allows(w, r)` */
@@ -301,6 +302,10 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
   }
   // An empty text is no number and no time.
   if (converts.test(path) && args.some(isMissing)) return listOf(missing, lost)
+  // An empty address is no error, but it has no scheme and no host.
+  if (way.incomplete && path === 'url.Parse' && isMissing(first)) return listOf(missing, plain(null))
+  // Nor is it a token: `jwt.ParseSigned(c.PostForm("page_token"), keys)`
+  if (way.incomplete && parsesToken.test(path) && args.some(isMissing)) return listOf(missing, lost)
   if (comparesKeys.test(path)) return args.some(isMissing) ? decided(false) : undefined
   const isWritten =
     args.includes(kept.writer) || args.some((one) => way.isRequest(one) && one !== kept.request)

@@ -56,11 +56,14 @@ export function followHandlers(reading: Reading, args: Args, answer?: (value: Va
   }
 }
 
+const isOfPage = /[cx]srf|form_?token/i
+
 /** Only pages send cookies by themselves, so these alone have to show a token of the page with each change. */
-function needPageToken({ method, header }: Contract, { does, by, or = [] }: Guard): void {
+function needPageToken({ method, header, body }: Contract, { does, by, or = [] }: Guard): void {
   const isByCookie = does === 'asks' && by && [by, ...or].every(({ scheme }) => scheme.in === 'cookie')
   if (!isByCookie || /^(?:GET|HEAD|OPTIONS)$/.test(method)) return
-  for (const [name, one] of header.members) if (/[cx]srf/i.test(name)) one.required ??= true
+  const [only, another] = [...header.members, ...body.members].filter(([name]) => isOfPage.test(name))
+  if (only && !another) only[1].required ??= true
 }
 
 function takeCredentials(members: Map<string, Input>): [string, Input][] {

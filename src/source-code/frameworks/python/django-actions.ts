@@ -1,9 +1,11 @@
 import { canonicalJson } from '../../../base/canonical-json'
 import { type JsonObject, recordOf } from '../../../base/record'
 import { documentedView } from '../../libraries/python-spectacular'
+import { formType } from '../../program/contract'
 import { Noted } from '../../program/once'
 import { itemsOf, type Located, oneOf, outside, plainTextOf, unknown, type Value } from '../../program/values'
 import { integer } from '../../types/basics'
+import { askedIn } from '../../types/given'
 import { isEmpty } from '../../types/left-open'
 import { schemasOf } from '../../types/schemas'
 import { answerWith } from '../answered-value'
@@ -130,6 +132,22 @@ function keyOf(reading: Reading, view: View): JsonObject | undefined {
   return Object.keys(key).length > 0 ? key : undefined
 }
 
+/** `request.POST['action']` beside `OrderForm(request.POST)`: the form says only a part of what is sent. */
+function joinForm({ tracer, contract: { body, bodyTypes, method } }: Reading): void {
+  if (!body.schema || !bodyTypes.has(formType) || method === 'GET') return
+  const schema = schemasOf(tracer).resolved(body.schema)
+  const fields = Object.entries(recordOf(schema.properties))
+  const names = new Set(fields.map(([name]) => name))
+  if (names.size === 0 || [...body.members.keys()].every((name) => names.has(name))) return
+  // What a form sends has no parts: `data.form_class.base_fields` is asked of something else.
+  for (const [name, { members }] of [...body.members]) if (members.size > 0) body.members.delete(name)
+  const asked = askedIn(schema)
+  for (const [name, one] of fields)
+    Object.assign(body.get(name), { schema: one, isDeclared: true, required: asked.includes(name) })
+  // The form is whom it was handed to.
+  Object.assign(body, { schema: undefined, isPassedOn: false })
+}
+
 /** What the program's own decorators read and refuse: `if not is_ajax(request): return HttpResponseBadRequest()` */
 function followAround(reading: Reading, view: Located<'function'>, args: Value[]): void {
   const { tracer, contract } = reading
@@ -192,6 +210,7 @@ export function followView(reading: Reading, view?: View): boolean {
   })
   replyToErrors(reading)
   if (handler.is === 'function' && !view) followAround(reading, handler, args())
+  joinForm(reading)
   if (view) noteUsedFilters(reading, view)
   if (handler.is === 'function') fillFromDocumentation(reading, handler)
   return isAlsoUsual
