@@ -418,6 +418,22 @@ test.each<[string, Partial<ScanOperation>, Partial<GapResolution>, object]>([
       ],
     },
   ],
+  [
+    'that there are more parameters than it knows',
+    { parameters: [] },
+    { querySchema: { properties: { a: text }, 'x-discovery-incomplete': ['properties'] } },
+    { gaps: ['query-unknown', 'response-schema-unknown'], parameters: [{ name: 'a' }] },
+  ],
+  [
+    'which of all fields are needed, also of those that it does not describe',
+    {
+      requestBody: {
+        content: media({ properties: { a: text, b: text, c: {} }, required: ['a', 'b'] }),
+      },
+    },
+    { bodySchema: { properties: { c: text }, required: ['a'] } },
+    { requestBody: { content: [{ schema: { properties: { b: text, c: text }, required: ['a'] } }] } },
+  ],
 ])('a proposal says %s', (_, before, resolution, after) => {
   const operation = scanned({ gaps: ['query-unknown', 'response-schema-unknown'], ...before })
   const Pet = { type: 'object', properties: { name: text, size: {} }, required: ['name'] }
