@@ -8,6 +8,7 @@ import { gapLabelKey } from './gaps'
 import { definedIn } from './in-document'
 import { mergeReviewedOperations } from './merge-reviewed-operations'
 import type { GapResolution, ScanOperation } from './records'
+import { gapReviewsOf } from './scan-result'
 import { spelledOut } from './spelled-out'
 import { recomputeGaps, toScanOperation } from './to-scan-operation'
 import { untypedSchemaLocations } from './untyped-schema-locations'
@@ -119,6 +120,16 @@ test('a gap stays open until all that it names is known: of two kinds of body, o
 
   const edited = { requestBody: { content: { ...json(text), 'application/xml': {} } } }
   expect(recomputeGaps(open, edited, document)).toEqual(open.gaps)
+})
+
+test('of thousands of open operations, the last ones are shown with as much code as the first', () => {
+  const operations = Array.from({ length: 2000 }, (_, at) =>
+    scanned({ path: `/pets/${at}`, gaps: ['response-unknown'] }),
+  )
+  const reviews = gapReviewsOf({ operations, components: [], unresolved: [] }, (_, __, room) =>
+    'x'.repeat(room),
+  )
+  expect(new Set(reviews.map(({ request }) => request.handlerSource.length))).toEqual(new Set([2500]))
 })
 
 test('an edited operation keeps where it came from, and loses what a model said', () => {
