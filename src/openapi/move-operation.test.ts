@@ -242,12 +242,18 @@ test.each([
     'Change path template parameters in the design editor before moving this operation.',
   ],
   [{ path: '/taken/{id}', method: 'get' }, 'The target operation already exists.'],
+  [{ ...pet, method: 'POST' }, 'The target operation already exists.'],
+  [{ ...pet, method: 'COPY' }, 'The target operation already exists.'],
   [
     { path: '/ref/{id}', method: 'get' },
     'Edit the referenced path definition before moving or updating this operation.',
   ],
 ])('refuses %o', (to, message) => {
-  const paths = { ...document.paths, '/taken/{id}': { get: {} }, '/ref/{id}': { $ref: '#/x' } }
+  const paths = {
+    '/pets/{id}': { get: operation, post: {}, additionalOperations: { COPY: {} } },
+    '/taken/{id}': { get: {} },
+    '/ref/{id}': { $ref: '#/x' },
+  }
   expect(() => moveOperation({ ...document, paths }, pet, to, operation)).toThrow(message)
   expect(() => moveOperation(document, { ...pet, method: 'put' }, pet, operation)).toThrow(
     'Endpoint no longer exists.',

@@ -2,6 +2,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { Services } from '../../bridge/services'
 import type { LiveTableName } from '../core/live/live-table'
+import { liveContextBlock } from './live-context'
 
 type Host = Services['databaseApi']
 
@@ -230,6 +231,12 @@ test('the assistant is told of twenty tables, those it names first, and of no va
   // Who switches it off and on again wants it to look anew.
   for (const on of [false, true]) state().setAiContextEnabled(on)
   expect((await state().ensureAiContext(['t3'])).split('\n\n')[1]).toMatch(/^Table shop.t3 /)
+})
+
+test('of a name in any script, the assistant is told only how long it is', () => {
+  const names = ['Łucja', '李小龍', '佐々木 サーラ', 'محمد ٤٢', 'דוד', 'राम', '김철수', 'ǅ', 'Zoe\u0308']
+  const block = liveContextBlock({ name: 'users' }, [], [Object.fromEntries(names.entries())])
+  expect(block.split('\n').at(-1)).toBe('  Aaaaa | aaa | aaa aaa | aaaa 99 | aaa | aaa | aaa | a | Aaaa')
 })
 
 test('a context that the user forbids while it is built is told to nobody', async () => {

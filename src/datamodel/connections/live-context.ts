@@ -44,7 +44,8 @@ function shapeOf(value: LiveRow[string] = null): string {
   if (value === null) return 'NULL'
   const shape = String(value)
     .replace(/\p{Lu}/gu, 'A')
-    .replace(/\p{Ll}|\p{Lo}/gu, 'a')
+    // Many scripts have no capitals, or write vowels as marks.
+    .replace(/[\p{Ll}\p{Lt}\p{Lm}\p{Lo}\p{M}]/gu, 'a')
     .replace(/\p{N}/gu, '9')
   return cutOff(shape, longestShape)
 }

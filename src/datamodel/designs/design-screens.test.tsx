@@ -110,9 +110,10 @@ test('a design follows its document by itself once that rests, and asks for noth
 const user = userEvent.setup()
 const click = async (name: string) => user.click(await screen.findByRole('button', { name }))
 const table = () => screen.findByLabelText<HTMLInputElement>('Table')
+const closed = vi.fn()
 const open = (saved?: DatabaseDesign) =>
   render(
-    <DesignDialog {...{ saved }} documentId="shop" dialect="mysql" onClose={() => {}} onApplied={() => {}} />,
+    <DesignDialog {...{ saved }} documentId="shop" dialect="mysql" onClose={closed} onApplied={() => {}} />,
   )
 
 test('a draft is its user’s: no late answer takes its place, and it waits until it is saved', async () => {
@@ -133,6 +134,8 @@ test('a draft is its user’s: no late answer takes its place, and it waits unti
   await act(async () => asked[0]!.answer(named('late')))
   expect((await table()).value).toBe('mine')
 
+  await user.keyboard('{Escape}')
+  expect(closed).toHaveBeenCalledOnce()
   unmount()
   open()
   expect((await table()).value).toBe('mine')

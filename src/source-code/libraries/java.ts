@@ -104,7 +104,7 @@ const mybatis: Knowledge['calls'] = {
 }
 
 const pageOf = ({ tracer }: Call, of: Typed): Value =>
-  tracer.instance({ ...of, type: { is: 'named', name: 'Page', of: [of.type] } })
+  tracer.instance({ ...of, type: { is: 'named', name: 'IPage', of: [of.type] } })
 
 /** `ServiceImpl<CarMapper, Car>` names what it holds at the end. */
 const ofLast = (call: Call): Call => {

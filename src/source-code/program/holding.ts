@@ -2,7 +2,7 @@ import type { LanguageId } from '../languages/languages'
 import type { Holding } from '../types/rules'
 import { typeRules } from '../types/type-rules'
 import type { Meaning } from './meanings'
-import type { Module, Typed } from './values'
+import type { Typed } from './values'
 
 const shortOf = (name: string) => name.split(/\.|::|\\/).at(-1)!
 
@@ -18,8 +18,12 @@ export function heldBy(
   return as && held ? { as, of: held } : undefined
 }
 
-/** What a generic type of a package makes of the one that it holds; several packages may have one of that name. */
-export function wrappedBy(name: string, { language, code }: Module) {
+/**
+ * What a generic type of a package makes of the one that it holds. Several packages may have one of that name, which the
+ * file tells that names it: `Answer<T>` may stand for `Answer<Page<Car>>` of another one.
+ */
+export function wrappedBy({ name, module }: Extract<Meaning, { is: 'foreign' }>) {
+  const { language, code } = module
   const { wraps = {} } = typeRules[language]
   const short = shortOf(name)
   const from = code.imports.find(({ local }) => local === short)?.from

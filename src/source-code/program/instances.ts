@@ -353,8 +353,7 @@ export class Instances {
       if (inner?.as === 'list') return list([this.of(inner.of, depth + 1)], true)
       if (inner?.as === 'map') return { ...object([]), each: this.of(inner.of, depth + 1) }
       const { language } = typed.module
-      if (basicSchema(meaning.name, language) ?? wrappedBy(meaning.name, typed.module))
-        return { is: 'instance', typed }
+      if (basicSchema(meaning.name, language) ?? wrappedBy(meaning)) return { is: 'instance', typed }
       const made = meaning.name === 'ReturnType' ? this.#givenBack(meaning.of[0]) : undefined
       if (made) return made
       const described = language === 'javascript' && this.tracer.described(meaning.name, meaning.of)

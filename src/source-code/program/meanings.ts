@@ -8,7 +8,7 @@ export type Meaning =
   /** A type of the project. */
   | { is: 'defined'; code: TypeCode; module: Module; bound: ReadonlyMap<string, Typed> }
   /** One of the language's or of a package: its name, without the package in languages that import by name. */
-  | { is: 'foreign'; name: string; of: Typed[] }
+  | { is: 'foreign'; name: string; of: Typed[]; module: Module }
   /** No name, but a form: a list, a union. */
   | { is: 'form'; type: Exclude<Type, { is: 'named' }>; typed: Typed }
 
@@ -54,14 +54,15 @@ export class Meanings {
     const found = exact?.is === 'type' ? exact : this.#above(module, type, this.find(module, type.name))
     if (found?.is !== 'type') {
       const name = found?.is === 'outside' ? found.path : type.name
-      return { is: 'foreign', name: typeRules[module.language].alike?.(name) ?? name, of }
+      return { is: 'foreign', name: typeRules[module.language].alike?.(name) ?? name, of, module }
     }
     const { code } = found
     // A program may have a class `List` that is no `List<T>`.
     const isOther = module.language === 'csharp' && of.length > 0 && code.parameters.length === 0
-    if (isOther && /^\w+$/.test(type.name)) return { is: 'foreign', name: type.name, of }
+    if (isOther && /^\w+$/.test(type.name)) return { is: 'foreign', name: type.name, of, module }
     // Some programs keep parts of their framework beside their own.
-    if (found.module.code.space.startsWith('Illuminate\\')) return { is: 'foreign', name: code.name, of }
+    if (found.module.code.space.startsWith('Illuminate\\'))
+      return { is: 'foreign', name: code.name, of, module }
     const names = new Map(
       code.parameters.flatMap((name, index) => {
         const one = of[index] ?? (of.length === 0 ? bound?.get(name) : undefined)
@@ -73,7 +74,7 @@ export class Meanings {
       // `type Result<T> = std::result::Result<T, Error>` stands for the one whose name it takes.
       if (code.type.is === 'named' && code.type.name === code.name) {
         const parts = code.type.of.map((one): Typed => ({ ...meant, type: one }))
-        return { is: 'foreign', name: code.name, of: parts }
+        return { is: 'foreign', name: code.name, of: parts, module: found.module }
       }
       return this.of(meant, aliases + 1)
     }

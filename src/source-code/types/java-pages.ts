@@ -1,5 +1,6 @@
-import type { JsonObject } from '../../base/record'
+import { isRecord, type JsonObject } from '../../base/record'
 import { boolean, each, int64, integer, string } from './basics'
+import type { Habits } from './rules'
 
 // Pages of the packages that most stores of Java have.
 
@@ -23,10 +24,21 @@ const embedded = (more: JsonObject) => (of: JsonObject) => ({
 
 const sort: JsonObject = { type: 'object', properties: each('empty sorted unsorted', boolean) }
 
-const page = (items: string, more: JsonObject) => (of: JsonObject) => ({
-  type: 'object',
-  properties: { [items]: { type: 'array', items: of }, ...more },
-})
+/** Where a program writes each `long` as a text, those of a package are, too. */
+const withLongs = (of: JsonObject, long: JsonObject): JsonObject =>
+  Object.fromEntries(
+    Object.entries(of).map(([name, one]) => [
+      name,
+      one === int64 ? long : isRecord(one) ? withLongs(one, long) : one,
+    ]),
+  )
+
+const page =
+  (items: string, more: JsonObject) =>
+  (of: JsonObject, { long }: Habits['instead'] = {}) => ({
+    type: 'object',
+    properties: { [items]: { type: 'array', items: of }, ...(long ? withLongs(more, long) : more) },
+  })
 
 const ofMybatis = page('records', { total: int64, size: int64, current: int64, pages: int64 })
 

@@ -11,7 +11,7 @@ export interface TypeRules {
   /** Generic types that hold others: a promise of a user is written as a user. */
   holds: Record<string, Holding>
   /** Generic types of packages that add something of their own: a page of users and how many there are. */
-  wraps?: Record<string, (held: JsonObject) => JsonObject>
+  wraps?: Record<string, (held: JsonObject, instead?: Habits['instead']) => JsonObject>
   /** The well-known type that one of another package builds on, by its name. */
   alike?(name: string): string | undefined
   /** The fields that are written of a type, where its methods matter, too. */

@@ -83,6 +83,22 @@ export class Schemas {
 
   constructor(private readonly tracer: Tracing) {}
 
+  /** A type as an address has it: what a program writes in its JSON instead of some types says nothing of that. */
+  inAddress(typed: Typed): JsonObject {
+    const said = this.ofType(typed)
+    if (Object.keys(this.habits.instead ?? {}).length === 0) return said
+    const plain = new Schemas(this.tracer)
+    Object.assign(plain.habits, this.habits, { instead: {} })
+    const schema = plain.ofType(typed)
+    // What has a component of its own stays as it is.
+    const isOwn = (one: unknown) => !/"\$ref"/.test(JSON.stringify(one))
+    const { properties } = plain.resolved(schema)
+    if (!properties) return isOwn(schema) ? schema : said
+    const whole = this.resolved(said)
+    const fields = Object.entries(recordOf(properties)).filter(([, one]) => isOwn(one))
+    return { ...whole, properties: { ...recordOf(whole.properties), ...Object.fromEntries(fields) } }
+  }
+
   ofType(typed: Typed, depth = 0): JsonObject {
     // `type JsonValue = JsonPrimitive | JsonValue[] | { [key: string]: JsonValue }`
     if (
@@ -168,10 +184,10 @@ export class Schemas {
     if (/^(?:Omit|Pick|Partial|Exclude|Extract)$/.test(name) && meaning.of[0]) {
       return this.#cut(name, meaning.of[0], meaning.of[1], depth)
     }
-    const wrap = wrappedBy(meaning.name, typed.module)
+    const wrap = wrappedBy(meaning)
     if (wrap && meaning.of[0]) {
       const inner = this.ofType(meaning.of[0], depth + 1)
-      return this.named(name + nameOfSchema(inner), wrap(inner))
+      return this.named(name + nameOfSchema(inner), wrap(inner, this.habits.instead))
     }
     if (!held) {
       const chosen = language === 'javascript' ? this.#choiceNamed(typed) : undefined

@@ -176,6 +176,23 @@ test('numbers keep all their digits both ways, over HTTP and with a local progra
   }
 })
 
+test('a long answer of a local program arrives whole, also behind another message', async () => {
+  const { folder, open, send } = openWindow()
+  const policy = { enabled: true, allowCommands: [process.execPath] }
+  writeFileSync(join(folder, 'stdio-policy.json'), JSON.stringify(policy))
+  // It comes in pieces of 64 KB, which end within a letter.
+  const program = `${countingServer}; const text = '€'.repeat(100_000)
+    const log = '{"jsonrpc":"2.0","method":"notifications/message","params":{"level":"info","data":"x"}}'
+    require('readline').createInterface(process.stdin).on('line', (line) =>
+      console.log(log + '\\n' + countingServer(line).replace('"n":', '"text":"' + text + '","n":')))`
+  const local = { transport: 'stdio' as const, command: process.execPath, args: ['-e', program] }
+  expect(await open({ ...local, timeoutMs: 5000 })).toMatchObject({ success: true })
+  for (const n of [1, 2]) {
+    const { result } = await send({ method: 'count', params: { n } })
+    expect(result).toEqual({ text: '€'.repeat(100_000), n })
+  }
+})
+
 test('a server offers its capabilities without a session, also when it fails to list some', async () => {
   const server = await startMcpServer()
   onTestFinished(server.close)

@@ -391,13 +391,14 @@ function argumentFor(
     return typed ? tracer.instance(typed) : unknown
   }
   const schemas = schemasOf(tracer)
-  const schema = typed ? schemas.ofType(typed) : {}
-  const said = dialect.argument(parameter, marks, reading, schema)
+  const written = typed ? schemas.ofType(typed) : {}
+  const said = dialect.argument(parameter, marks, reading, written)
   const { name = parameter.name, isOptional } = said
   // Spring takes parameters out of forms, too, and here it takes nothing else.
   const isOfPage = dialect.isOfPages === true && contract.method === 'POST'
   const isForm = said.from === 'query' && (isOfPage || consumes === 'application/x-www-form-urlencoded')
   const from = isForm ? 'form' : said.from
+  const schema = typed && (isOfText(from) || from === 'fields') ? schemas.inAddress(typed) : written
   const instance = typed ? tracer.instance(typed) : unknown
   const note = (input: Input): Value => {
     const { type: kind, ...rest } = isOfText(from) ? asText(schema, schemas) : schema
@@ -540,7 +541,7 @@ function isEnvelope({ meanings }: Tracing, typed: Typed): boolean {
     answered(type) === type &&
     meaning.is === 'foreign' &&
     !heldBy(meaning, 'java') &&
-    !wrappedBy(meaning.name, typed.module)
+    !wrappedBy(meaning)
   )
 }
 

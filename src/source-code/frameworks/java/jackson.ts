@@ -25,8 +25,15 @@ const turnsOn =
   /\b(?:configure|enable|featuresToEnable)\(\s*[\w.]*\bWRITE_DATES_AS_TIMESTAMPS\s*(?:,\s*true\s*)?\)/
 const inMilliseconds = /\bWRITE_DATE_TIMESTAMPS_AS_NANOSECONDS\s*,\s*false\b/
 
+/** A mapper of the program's own writes dates as numbers, unless it is told how else. */
+const isPlain = (code: string): boolean =>
+  /\bnew\s+ObjectMapper\(\s*\)/.test(code) &&
+  !/\bWRITE_DATES_AS_TIMESTAMPS\b|\b\w*DateFormat\b|\bfindAndRegisterModules\b|\b(?:registerModules?|addSerializer)\(/.test(
+    code,
+  )
+
 const customizing = (program: Program, file: string): string =>
-  ['ObjectMapperCustomizer', 'ContextResolver']
+  ['ObjectMapperCustomizer', 'ContextResolver', 'JacksonJsonProvider', 'JacksonJaxbJsonProvider']
     .flatMap((name) => program.building('java', name))
     .filter(({ path }) => !path.includes('src/test/') && goTogether(program, path, file))
     .map(({ path }) => program.excerpt(path, 1, Number.POSITIVE_INFINITY))
@@ -41,7 +48,8 @@ const asNumbers = (moment: JsonObject): Record<string, JsonObject> => ({
 
 /** `module.addSerializer(Long.class, ToStringSerializer.instance)`, `builder.serializerByType(Money.class, new MoneyWriter())` */
 const setsWriter = /\b(?:addSerializer|serializerByType)\(\s*(\w+)\.(class|TYPE)\s*,\s*(?:new\s+)?(\w+)/g
-const mayConfigure = /(?:Jackson|Json|Mapper|Mvc|Web|Config\w*|Serializ\w*|Custom\w*|Application)\w*\.java$/
+const mayConfigure =
+  /(?:Jackson|Json|Mapper|Module|Mvc|Web|Config\w*|Serializ\w*|Custom\w*|Application)\w*\.java$/
 
 /** `if (isSafe(number)) super.serialize(number, json, all); else json.writeString(number.toString());` */
 function writtenBy(code: TypeCode, type: string): JsonObject {
@@ -68,10 +76,11 @@ const writtenInstead = onceAround((tracer, file): Record<string, JsonObject> => 
   const { program } = tracer
   const said = settings.flatMap((name) => settingNamed(program, name, file) ?? [])[0]
   const code = customizing(program, file)
-  const areNumbers = said === 'true' || (said === undefined && turnsOn.test(code))
+  const areNumbers = said === 'true' || (said === undefined && (turnsOn.test(code) || isPlain(code)))
   return {
     ...(areNumbers && asNumbers(inMilliseconds.test(code) ? int64 : number)),
-    ...Object.fromEntries(registered(program, file)),
+    // What other mappers are told, this one doesn't know.
+    ...(!isPlain(code) && Object.fromEntries(registered(program, file))),
   }
 })
 
