@@ -9,6 +9,11 @@ test.each([
   ['in JSON', JSON.stringify({ a: 'rose&"7\'s /+Ü$' }), '{"a":"•"}'],
   ['in JSON within JSON', JSON.stringify(JSON.stringify(['rose&"7\'s /+Ü$'])), '"[\\"•\\"]"'],
   ['in an address', `?q=${encodeURIComponent('rose&"7\'s /+Ü$')}&b=1`, '?q=•&b=1'],
+  [
+    'in an address of a program that writes small letters',
+    `?q=${encodeURIComponent('rose&"7\'s /+Ü$').replace(/%../g, (code) => code.toLowerCase())}`,
+    '?q=•',
+  ],
   ['in a form', `${new URLSearchParams({ q: 'rose&"7\'s /+Ü$' })}&b=1`, 'q=•&b=1'],
   ['in markup', '<b>rose&amp;&quot;7&#39;s /+Ü$</b>', '<b>•</b>'],
   ['in SQL', `VALUES ('rose&"7''s /+Ü$')`, "VALUES ('•')"],

@@ -39,6 +39,8 @@ test('a page that is asked for its place gives way, or loses it when it hangs', 
   // It has much to write.
   await vi.advanceTimersByTimeAsync(15_000)
   expect(isTaken).toBe(false)
+  const last = { records: [{ key: 'a/draft', value: 'typed last', revision: 'first.1' }] }
+  expect(await first.ask('records:write', last)).toMatchObject({ success: true })
   first.leave()
   await taken
 

@@ -33,6 +33,8 @@ test('what lets somebody in is known once it was sent or handed out', () => {
   ])
   const empty = { headers: {}, body: '{"token":"u4Hg6tFc9XzV","next":null,"ids":[null,1]}' }
   expect(credentialsOf(null, empty)).toEqual(['u4Hg6tFc9XzV'])
+  const long = 'q7Rt9vBx2L'.repeat(300)
+  expect(credentialsOf(null, { headers: {}, body: JSON.stringify({ refresh_token: long }) })).toEqual([long])
   // An answer without blanks is no key by that.
   expect(credentialsOf(null, { headers: {}, body: '<a><b>order-7f3a</b></a>' })).toEqual([])
   expect(credentialsOf(null, { headers: {}, body: '12|q61xZ8vNpR4tYwK\n' })).toEqual(['12|q61xZ8vNpR4tYwK'])
