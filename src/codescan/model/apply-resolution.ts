@@ -1,6 +1,7 @@
 import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
 import type { Parameter } from '../../openapi/document'
 import { isReference } from '../../openapi/references/resolve-reference'
+import { incompleteMark } from './complete-schema'
 import { untoldResponse } from './gaps'
 import { isSame } from './merge-values'
 import { isNothing, ProposedSchemas } from './proposed-schema'
@@ -68,8 +69,20 @@ export function applyResolution(
   // There is an answer now, of which not all is known yet.
   for (const part of ['body', 'response'])
     if (gaps.has(`${part}-unknown`) && closed.has(`${part}-unknown`)) gaps.add(`${part}-schema-unknown`)
+  for (const [gap, said] of [
+    ['query-unknown', querySchema],
+    ['header-unknown', headerSchema],
+    ['sse-events-unknown', sseEvents],
+  ] as const)
+    if (isPartial(said)) closed.delete(gap)
   return { ...changed, gaps: [...gaps].filter((gap) => !closed.has(gap)) }
 }
+
+/** Whether a proposal itself says that there is more than it tells. */
+const isPartial = (said: unknown): boolean =>
+  Array.isArray(said)
+    ? said.some(isPartial)
+    : isRecord(said) && (listOf(said[incompleteMark]).length > 0 || Object.values(said).some(isPartial))
 
 const isSchema = (value: unknown): value is JsonObject => isRecord(value) && Object.keys(value).length > 0
 const isStatus = (name: string) => /^(?:[1-5](?:\d\d|XX)|default)$/.test(name)

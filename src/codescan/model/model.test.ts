@@ -8,6 +8,7 @@ import { gapLabelKey } from './gaps'
 import { definedIn } from './in-document'
 import { mergeReviewedOperations } from './merge-reviewed-operations'
 import type { GapResolution, ScanOperation } from './records'
+import { gapReviewsOf } from './scan-result'
 import { spelledOut } from './spelled-out'
 import { recomputeGaps, toScanOperation } from './to-scan-operation'
 import { untypedSchemaLocations } from './untyped-schema-locations'
@@ -119,6 +120,16 @@ test('a gap stays open until all that it names is known: of two kinds of body, o
 
   const edited = { requestBody: { content: { ...json(text), 'application/xml': {} } } }
   expect(recomputeGaps(open, edited, document)).toEqual(open.gaps)
+})
+
+test('of thousands of open operations, the last ones are shown with as much code as the first', () => {
+  const operations = Array.from({ length: 2000 }, (_, at) =>
+    scanned({ path: `/pets/${at}`, gaps: ['response-unknown'] }),
+  )
+  const reviews = gapReviewsOf({ operations, components: [], unresolved: [] }, (_, __, room) =>
+    'x'.repeat(room),
+  )
+  expect(new Set(reviews.map(({ request }) => request.handlerSource.length))).toEqual(new Set([2500]))
 })
 
 test('an edited operation keeps where it came from, and loses what a model said', () => {
@@ -417,6 +428,22 @@ test.each<[string, Partial<ScanOperation>, Partial<GapResolution>, object]>([
         { name: 'c', required: false },
       ],
     },
+  ],
+  [
+    'that there are more parameters than it knows',
+    { parameters: [] },
+    { querySchema: { properties: { a: text }, 'x-discovery-incomplete': ['properties'] } },
+    { gaps: ['query-unknown', 'response-schema-unknown'], parameters: [{ name: 'a' }] },
+  ],
+  [
+    'which of all fields are needed, also of those that it does not describe',
+    {
+      requestBody: {
+        content: media({ properties: { a: text, b: text, c: {} }, required: ['a', 'b'] }),
+      },
+    },
+    { bodySchema: { properties: { c: text }, required: ['a'] } },
+    { requestBody: { content: [{ schema: { properties: { b: text, c: text }, required: ['a'] } }] } },
   ],
 ])('a proposal says %s', (_, before, resolution, after) => {
   const operation = scanned({ gaps: ['query-unknown', 'response-schema-unknown'], ...before })

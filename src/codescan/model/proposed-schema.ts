@@ -139,8 +139,11 @@ export class ProposedSchemas {
       if (isNothing(schema)) delete properties[name]
       else setMember(properties, name, isRecord(schema) ? this.#merged(properties[name], schema) : schema)
     }
+    const isOther = (name: unknown) => !(String(name) in said)
+    // A list that also names what the proposal does not describe is that of all fields.
+    const isOfAll = listOf(wanted.required).some((name) => isOther(name) && String(name) in properties)
     const isNeeded = (name: unknown) =>
-      !(String(name) in said) || (wanted.required === undefined && String(name) in properties)
+      isOther(name) ? !isOfAll : wanted.required === undefined && String(name) in properties
     const required = new Set([...listOf(own.required).filter(isNeeded), ...listOf(wanted.required)])
     const { required: _, ...rest } = { ...own, ...wanted }
     return { ...rest, properties, ...(required.size > 0 && { required: [...required] }) }

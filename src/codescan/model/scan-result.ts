@@ -68,24 +68,29 @@ export interface OpenParts {
   isAnswered: boolean
 }
 
+/** The page keeps all code with the result. These are the most characters for one operation, and for all. */
+const mostCode = { ofOne: 16_000, ofAll: 5_000_000 }
+
 /**
  * What a model may be asked about: operations whose code is there to be read. All that have gaps, or those that are
  * named.
  */
 export function gapReviewsOf(
   { operations, components }: ScanProject,
-  sourceOf: (reference: string, open: OpenParts) => string | undefined,
+  sourceOf: (reference: string, open: OpenParts, room: number) => string | undefined,
   wanted?: readonly string[],
 ): GapReview[] {
   const schemas = Object.fromEntries(components.map(({ name, schema }) => [name, schema]))
   const known = new ProposedSchemas(schemas)
   // A document may have other names for the variables of a path.
   const shapes = wanted?.map(pathShape)
-  return operations.flatMap((operation) => {
+  const asked = operations.filter(({ method, path, gaps }) =>
+    shapes ? shapes.includes(pathShape(formatOperationRef(method, path))) : gaps.length > 0,
+  )
+  let left = mostCode.ofAll
+  return asked.flatMap((operation, at) => {
     const { method, path, gaps } = operation
     const reference = formatOperationRef(method, path)
-    const isWanted = shapes ? shapes.includes(pathShape(reference)) : gaps.length > 0
-    if (!isWanted) return []
     const places = openPlaces(toOperation(operation), schemas)
     // What errors say is no question.
     const responses = operation.responses.filter(({ statusCode }) => !/^[45]/.test(statusCode))
@@ -94,12 +99,16 @@ export function gapReviewsOf(
     )
     const open = [...places, ...gaps]
     const isOpen = (kind: RegExp) => open.length === 0 || open.some((one) => kind.test(one))
-    const handlerSource = sourceOf(reference, {
+    // What one doesn't need is shared by those that follow.
+    const room = Math.min(mostCode.ofOne, left / (asked.length - at))
+    const openParts = {
       names: new Set([...fieldsOn(places), ...types]),
       isAsked: isOpen(/^(?:requestBody|body|query|header)/),
       isAnswered: isOpen(/^(?:response|sse)/),
-    })
+    }
+    const handlerSource = sourceOf(reference, openParts, room)
     if (!handlerSource) return []
+    left -= handlerSource.length
     return [{ id: reference, method, path, gaps, request: { handlerSource, gaps, contract: operation } }]
   })
 }

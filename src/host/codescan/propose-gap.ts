@@ -77,7 +77,7 @@ Answer with one JSON object. Its members, each left out where it is not needed:
 Rules:
 - Your schemas are merged into the contract. What you leave out stays as it is, so write only what is open or wrong there, at its place. Refer to a known schema with {"$ref": "#/components/schemas/Name"}.
 - Use the names that are sent, not those in the code: look for JSON tags, aliases, annotations and naming rules.
-- Give "required" with the fields that you describe: those that are always sent, or without which a request is refused.
+- Give "required" with the fields that you describe: those that are always sent, or without which a request is refused. A list that also names other fields is taken as that of the whole object.
 - Say only what the code shows, or what its language and well-known packages surely do. Never guess a field. Answer what you can tell, even if some places stay open.
 - "x-discovery-incomplete" in the contract marks a schema of which only a part is known. Where there are more fields than the code shows, write "x-discovery-incomplete": ["properties"] into that object yourself, beside the fields that you know.
 - Where code gives a value of any kind, such as stored JSON, write {"type": ["object", "array", "string", "number", "boolean", "null"]}.

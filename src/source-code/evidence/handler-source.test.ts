@@ -13,9 +13,11 @@ async function shownOf(files: Record<string, string>, ...open: string[]): Promis
   }
   const { project, sourceOf } = await scanProject(root, () => {})
   const { method, path } = project.operations[0]!
-  return sourceOf(`${method} ${path}`, { names: new Set(open), isAsked: true, isAnswered: true })!.split(
-    /\n\n(?=--- )/,
-  )
+  const openParts = { names: new Set(open), isAsked: true, isAnswered: true }
+  const [handler, ...others] = sourceOf(`${method} ${path}`, openParts, 16_000)!.split(/\n\n(?=--- )/)
+  // However little room there is, the handler is shown.
+  expect(sourceOf(`${method} ${path}`, openParts, 0)).toBe(handler)
+  return [handler!, ...others]
 }
 
 test('the types that a handler names are shown, wherever they stand, and what runs before it comes last', async () => {

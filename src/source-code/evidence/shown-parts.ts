@@ -63,9 +63,9 @@ export class ShownParts {
     )
   }
 
-  /** There is no room for more than a few lines. */
+  /** There is no room for more than a few lines; for the handler there always is. */
   get isFull(): boolean {
-    return this.left < leastLeft
+    return this.#parts.length > 0 && this.left < leastLeft
   }
 
   get text(): string {

@@ -20,6 +20,7 @@ import {
   oneOf,
   outside,
   plainTextOf,
+  Scope,
   shaped,
   sure,
   text,
@@ -242,10 +243,11 @@ const ready = (isNeeded: boolean): Record<string, Native> => ({
 /** `class Meta: model = User; fields = ['id', 'name']` */
 export const modelSerializer: Derived = (type, own, tracer) => {
   const meta = type.code.inner.find(({ name }) => name === 'Meta')
-  const said = (name: string): Value | undefined => {
-    const value = meta?.fields.find((one) => one.name === name)?.value
-    return value && tracer.evaluate(value, type.module.scope)
-  }
+  // Each line may build on those above it: `small = ['id', 'name']`, `fields = small + ['price']`.
+  const within = new Scope(type.module, type.module.scope)
+  for (const { name, value } of meta?.fields ?? [])
+    if (value) within.names.set(name, tracer.evaluate(value, within))
+  const said = (name: string) => within.names.get(name)
   const schemas = schemasOf(tracer)
   const source = schemas.resolved(schemas.ofValue(said('model')))
   const listed = (name: string) => itemsOf(said(name)).flatMap((one) => plainTextOf(one) ?? [])
@@ -333,6 +335,12 @@ const pairsIn = (value: Value | undefined): [string, Value][] =>
   })
 
 /** A pair whose name only the running program knows. */
+/** `{'wheels': 4}`, which has no other keys: `list(counts)` */
+const isWholeMap = (value: Value): boolean =>
+  value.is === 'object' &&
+  value.members.size > 0 &&
+  !(value.type ?? value.each ?? value.like ?? value.keys ?? value.optional ?? value.open)
+
 const isUnnamed = (pair: Value): pair is Located<'list'> =>
   pair.is === 'list' && pair.items.length === 2 && plainTextOf(pair.items[0]) === undefined
 
@@ -591,7 +599,8 @@ export const pythonLibrary: Knowledge = {
     // `data = request.data.copy()` is still what was sent.
     ...each('input.copy input.dict input.to_dict', (({ self }) => self) as Native),
     ...each('copy.copy copy.deepcopy', (({ args }) => args[0]) as Native),
-    ...each('list tuple set frozenset sorted reversed', (({ args }) => args[0] ?? list([])) as Native),
+    ...each('list tuple set frozenset sorted reversed', (({ args: [all = list([])] }) =>
+      isWholeMap(all) ? list(keysOf(all)) : all) as Native),
     map: ({ args: [change = unknown, ...lists], tracer, module }) =>
       list(tracer.itemsOf(lists[0] ?? unknown).map((item) => tracer.call(change, [item], module))),
     // `filter(None, parts)` leaves out what is nothing.

@@ -83,12 +83,9 @@ export interface ScanFindings {
   filesScanned: number
   frameworks: string[]
   services?: ScannedService[]
-  /** The code that answers an operation, by its reference; first what tells of its open parts. */
-  sourceOf: (reference: string, open: OpenParts) => string | undefined
+  /** The code that answers an operation, by its reference; first what tells of its open parts, as far as there is room. */
+  sourceOf: (reference: string, open: OpenParts, room: number) => string | undefined
 }
-
-/** The most characters of code that are shown with an operation. */
-const mostCode = 16_000
 
 export type ReportScan = (phase: 'analyze' | 'extract' | 'routes-discovered', detail?: string) => void
 
@@ -229,7 +226,7 @@ class Findings {
   readonly #components: ScanProject['components'] = []
   readonly #signIns: JsonObject = {}
   /** The code that answers each operation, put together when somebody asks for it. */
-  readonly #sources = new Map<string, (open: OpenParts) => string>()
+  readonly #sources = new Map<string, (open: OpenParts, room: number) => string>()
   readonly #frameworks = new Set<string>()
   readonly #surroundings = new Map<ScanOperation, Surroundings>()
   /** Operations whose request body must have all properties of its type. */
@@ -238,8 +235,6 @@ class Findings {
   readonly #groups = new Map<ScanOperation, readonly string[]>()
   /** Files whose routes are known, and left out. */
   readonly #leftOut = new Set<string>()
-  /** The page keeps all code with the result: of thousands of open operations, the last ones get less. */
-  #roomForCode = 5_000_000
   /** The operations of each program, by its folder. */
   readonly #answered = new Map<string, Set<string>>()
   #fresh: { method: string; path: string }[] = []
@@ -581,12 +576,7 @@ class Findings {
       handler && above ? this.program.excerpt(handler.scope.module.path, above, handler.code.line) : ''
     const words = [added, marks, source, ...contract.called]
     const { helpers } = contract
-    this.#sources.set(reference, (open) => {
-      const room = Math.min(mostCode, this.#roomForCode / 250)
-      const code = handlerSources(tracer).of(route, helpers, room, open)
-      this.#roomForCode -= code.length
-      return code
-    })
+    this.#sources.set(reference, (open, room) => handlerSources(tracer).of(route, helpers, room, open))
     this.#surroundings.set(operation, {
       added,
       words: words.join('\n'),
@@ -655,7 +645,7 @@ class Findings {
       filesScanned,
       frameworks: [...this.#frameworks],
       services: this.#services(),
-      sourceOf: (reference, open) => this.#sources.get(reference)?.(open),
+      sourceOf: (reference, open, room) => this.#sources.get(reference)?.(open, room),
     }
   }
 }

@@ -1,6 +1,7 @@
-import type { Reply } from '../../program/contract'
+import { Contract, type Reply } from '../../program/contract'
 import { type Call, type Knowledge, methodsOf, type Native } from '../../program/natives'
 import {
+  type Located,
   type Module,
   type Outside,
   oneOf,
@@ -16,7 +17,8 @@ import { refusal } from '../../sign-in/refusing'
 import { each } from '../../types/basics'
 import { isEmpty } from '../../types/left-open'
 import { schemasOf } from '../../types/schemas'
-import { type Router, Routers, routerValue, routerWith } from '../routes'
+import { methodOf } from '../marks'
+import { type Reading, type Router, Routers, routerValue, routerWith } from '../routes'
 import { statusOf } from '../status'
 import { noteFormToken } from './aspnet-antiforgery'
 import { noteAskedVersion } from './aspnet-asked-versions'
@@ -39,6 +41,8 @@ interface Said {
   isOpen: boolean
   /** Something that can't be read stands before it: `.AddEndpointFilter<SsoFilter>()`. */
   mayAsk: boolean
+  /** Those of the program's own, which see each request before the handler does. */
+  filters: Located<'function'>[]
   hasVersions: boolean
   /** `.DisableAntiforgery()` */
   isTokenFree: boolean
@@ -63,6 +67,7 @@ const nothingSaid = (): Said => ({
   isAuthorized: false,
   isOpen: false,
   mayAsk: false,
+  filters: [],
   hasVersions: false,
   isTokenFree: false,
   tags: [],
@@ -108,6 +113,8 @@ export const map =
             if (isUnread) contract.guards.push({ does: 'unknown' })
             if ([said, ...around].some((one) => one?.hasVersions)) noteAskedVersion(reading)
             for (const reply of said.replies) contract.reply(reply)
+            for (const one of [said, ...around])
+              for (const filter of one?.filters ?? []) noteHeaders(reading, filter)
             const before = contract.replies.length
             if (handler.is === 'function') readHandler(reading, handler)
             if (handler.is === 'function' && ![said, ...around].some((one) => one?.isTokenFree))
@@ -129,6 +136,18 @@ export const map =
     for (const one of methods) add(one)
     return outside('aspnet.Endpoint', { data: said })
   }
+
+/** `context.HttpContext.Request.Headers["Idempotency-Key"]` in a filter: each request may have that, too. */
+function noteHeaders({ tracer, contract }: Reading, filter: Located<'function'>): void {
+  const own = new Contract(contract.method)
+  own.isAnswering = true
+  tracer.contract = own
+  const context = outside('EndpointFilterInvocationContext')
+  tracer.limited(5000, () => tracer.call(filter, [context], filter.scope.module))
+  tracer.contract = contract
+  for (const [name, input] of own.header.members)
+    if (!contract.header.members.has(name)) contract.header.members.set(name, input)
+}
 
 /** `app.MapHealthChecks("/healthz")`: machines ask there whether a program is well. */
 const mapChecks: Native = (call) => {
@@ -190,10 +209,15 @@ const endpointWords: Record<string, Native> = {
   AddEndpointFilter: say((said, { tracer, args, types }) => {
     const meaning = types[0] && tracer.meanings.of(types[0])
     const filter = oneOf(args[0])
-    if (meaning?.is === 'defined') said.mayAsk ||= speaksOfRefusal(tracer, meaning.code, meaning.module)
-    else if (filter.is === 'function')
+    if (meaning?.is === 'defined') {
+      const { code, module } = meaning
+      said.mayAsk ||= speaksOfRefusal(tracer, code, module)
+      const runs = code.methods.find(({ name }) => name === 'InvokeAsync')
+      if (runs) said.filters.push(methodOf(runs, code, module))
+    } else if (filter.is === 'function') {
       said.mayAsk ||= speaksOfRefusal(tracer, filter.code, filter.scope.module)
-    else said.mayAsk ||= !isHarmless(meaning?.is === 'foreign' ? meaning.name : '')
+      said.filters.push(filter)
+    } else said.mayAsk ||= !isHarmless(meaning?.is === 'foreign' ? meaning.name : '')
   }),
   WithTags: say((said, { args }) => {
     said.tags = args.flatMap((one) => plainTextOf(one) ?? [])

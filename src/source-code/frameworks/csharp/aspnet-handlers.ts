@@ -24,7 +24,7 @@ import { isReference } from '../../types/csharp-references'
 import { askedIn } from '../../types/given'
 import { schemasOf } from '../../types/schemas'
 import { type DocumentedAnswer, noteDocumented } from '../documented-answers'
-import { Marks } from '../marks'
+import { classOf, Marks } from '../marks'
 import { replyToErrors } from '../replies'
 import type { Reading, Route } from '../routes'
 import { statusOf } from '../status'
@@ -330,7 +330,7 @@ function argumentFor(
       if (meaning?.is !== 'defined') return instance
       for (const [part, { module, bound }] of partsOf(tracer, meaning)) {
         const own = { is: 'function', code: emptyCode, scope: module.scope, bound } as const
-        argumentFor(reading, new Marks(tracer, module), part, own, sent)
+        argumentFor(reading, new Marks(tracer, module, meaning.code), part, own, sent)
       }
       return instance
     }
@@ -357,7 +357,7 @@ interface Called {
 function namesOf({ tracer }: Reading, typed: Typed | undefined): Record<string, Called> {
   const meaning = typed && tracer.meanings.of(typed)
   if (meaning?.is !== 'defined') return {}
-  const marks = new Marks(tracer, meaning.module)
+  const marks = new Marks(tracer, meaning.module, meaning.code)
   return Object.fromEntries(
     meaning.code.fields.flatMap((field) => {
       const mark = field.marks.find(({ name }) => /^From(?:Query|Route|Header)$/.test(name))
@@ -408,7 +408,8 @@ export function readHandler(reading: Reading, handler: Located<'function'>, sent
   const { tracer, contract } = reading
   const { code } = handler
   const { module } = handler.scope
-  const marks = new Marks(tracer, module)
+  // `[FromHeader(Name = AppHeader)]` names a constant of the class around it.
+  const marks = new Marks(tracer, module, classOf(tracer, handler.self ?? handler.scope.object)?.code)
   const args = code.parameters.map((parameter) => argumentFor(reading, marks, parameter, handler, sent))
   const { said, rest: unsaid } = notePromises(reading, marks, code)
   tracer.thrown = []

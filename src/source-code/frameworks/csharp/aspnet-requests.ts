@@ -86,7 +86,7 @@ export const wholeRequests: { calls: NonNullable<Knowledge['calls']>; members: R
       Request: () => outside(request),
       Response: () => outside('HttpResponse'),
     }),
-    ...methodsOf<Property>(['ControllerBase', 'Controller', 'PageModel'], {
+    ...methodsOf<Property>(['ControllerBase', 'Controller', 'PageModel', 'EndpointFilterInvocationContext'], {
       HttpContext: () => outside('HttpContext'),
     }),
     ...methodsOf<Property>([request], {

@@ -130,6 +130,17 @@ export function noteOptions({ tracer, args, types }: Call): void {
   if (meaning?.is === 'defined' && name !== undefined) sectionsOf(tracer).set(meaning.code, name)
 }
 
+const optionsBuilder = 'OptionsBuilder'
+
+/** `services.AddOptions<ApiOptions>().BindConfiguration("Api")`, or `.Bind(configuration.GetSection("Api"))` */
+const bindOptions: Native = (call) => {
+  const { self, args } = call
+  const types = (self?.is === 'outside' && self.types) || []
+  const name = plainTextOf(args[0])
+  noteOptions({ ...call, types: [...types], args: name === undefined ? args : [outside(section, { args })] })
+  return self
+}
+
 /** What `IOptions<ApiOptions>` holds. */
 const held: Property = (self, tracer) => {
   const typed = self.is === 'outside' ? self.types?.[0] : undefined
@@ -150,12 +161,19 @@ const holders = [
 ]
 
 export const settings: Knowledge = {
-  calls: methodsOf(holders, {
-    GetValue: getValue,
-    ...each('GetSection GetRequiredSection', getSection),
-    Get: get,
-    Bind: bind,
-  }),
+  calls: {
+    ...methodsOf(holders, {
+      GetValue: getValue,
+      ...each('GetSection GetRequiredSection', getSection),
+      Get: get,
+      Bind: bind,
+    }),
+    'any.AddOptions': ({ types: [type] }) => type && outside(optionsBuilder, { types: [type] }),
+    ...methodsOf([optionsBuilder], {
+      ...each('Bind BindConfiguration', bindOptions),
+      '*': ({ self }) => self,
+    }),
+  },
   members: {
     ...methodsOf(['IOptions', 'IOptionsSnapshot'], { Value: held }),
     'IOptionsMonitor.CurrentValue': held,

@@ -204,7 +204,8 @@ const query = (way: Way) =>
     return isKey ? way.look('query', key) : way.read('query', key)
   })
 
-const ofDevice = /client|device|player|unique/i
+// A `client_token` is of whoever has signed in there.
+const ofDevice = /client(?![-_]?(?:token|session|auth|jwt))|device|player|unique/i
 
 const cookieOf = (way: Way, name: Thing | undefined): Thing | undefined => {
   const key = textIn(name) ?? keptFor(way).cookie

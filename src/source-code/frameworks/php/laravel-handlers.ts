@@ -400,6 +400,21 @@ export const requestMembers: Framework['members'] = {
   },
 }
 
+/** Whether something was sent, by its name: what that holds doesn't matter. */
+const askedFor = new WeakMap<Value, string>()
+
+/** `$request->merge(['is_open' => $request->filled('is_open')])`: whatever text was sent is made a flag, "false" too. */
+const merge: Native = ({ tracer, args: [more], self }) => {
+  for (const [name, value] of membersOf(more))
+    if (allOf(value).some((one) => askedFor.get(one) === name)) {
+      const sent = inputNamed(tracer, name)
+      if (sent.is !== 'input') continue
+      sent.input.becomes({ type: 'string' })
+      sent.input.isDeclared = true
+    }
+  return self
+}
+
 /** What both the request itself and the facades for it can do. */
 const reads: Record<string, Native> = {
   ...each('all except input get post json', input),
@@ -407,7 +422,9 @@ const reads: Record<string, Native> = {
     // `?all` may only have to be there.
     const said = plainTextOf(name)
     if (said !== undefined && !hasBody(tracer)) tracer.contract.query.get(said)
-    return shaped({ type: 'boolean' })
+    const isThere = shaped({ type: 'boolean' })
+    if (said !== undefined) askedFor.set(isThere, said)
+    return isThere
   }) as Native),
   only: ({ tracer, args }) =>
     object(
@@ -429,6 +446,7 @@ const reads: Record<string, Native> = {
 export const handlerCalls: Record<string, Native> = {
   ...methodsOf(['laravel.Request', 'Request', 'Input', 'Binput'], reads),
   ...methodsOf(['laravel.Request'], {
+    merge,
     validate,
     validateWithBag: (call) => validate({ ...call, args: call.args.slice(1) }),
     ...each('validated safe', ((call) => {

@@ -241,6 +241,16 @@ const ofPackages: Record<string, JsonObject> = {
   ),
 }
 
+/** `class Meta: abstract = True`: no table is made of it, so it has no key but one that it names. */
+const isAbstract = ({ inner }: TypeCode): boolean =>
+  inner.some(
+    ({ name, fields }) =>
+      name === 'Meta' &&
+      fields.some(
+        (one) => one.name === 'abstract' && one.value?.is === 'constant' && one.value.value === true,
+      ),
+  )
+
 /** Each model has a number of its own, unless it says otherwise. */
 const model: Derived = (type, own, tracer) => {
   const { code, module } = type
@@ -251,7 +261,7 @@ const model: Derived = (type, own, tracer) => {
     ({ name, value }) => name === 'id' || JSON.stringify(value ?? '').includes('"primary_key"'),
   )
   const ownId = ownKey(tracer, { code, module }) ?? integer
-  const key = hasKey ? undefined : ownId
+  const key = hasKey || isAbstract(code) ? undefined : ownId
   const more = Object.assign({}, ...foreignBases(tracer, { code, module }).map((name) => ofPackages[name]))
   const properties = { ...(key && { id: { ...key, readOnly: true } }), ...more, ...recordOf(own.properties) }
   return { ...own, properties: withOwnKeys({ code }, ownId, properties) }

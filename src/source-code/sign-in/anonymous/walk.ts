@@ -423,7 +423,9 @@ export class Walk extends Way {
     for (const { when, body } of ways) {
       const test = when && this.evaluate(when, names)
       const isOpen = test && this.truthOf(test) === undefined
-      const isFilled = isOpen && fillsGap(when, body)
+      // `if (!shop) { if (!order.shopId) throw …; shop = find(order.shopId) }`: not every request is asked that.
+      const isAsked = this.incomplete && body.some(({ is }) => is === 'ways')
+      const isFilled = isOpen && !isAsked && fillsGap(when, body)
       const holds = !test || isFilled || this.decide(test, when)
       if (isOpen && !isFilled) this.#settle(when!, holds, names)
       if (!holds) {
