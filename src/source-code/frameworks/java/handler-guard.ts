@@ -1,5 +1,5 @@
 import type { Field, FunctionCode, Mark, Parameter } from '../../code'
-import type { Contract, Guard } from '../../program/contract'
+import type { Contract, Guard, SignIn } from '../../program/contract'
 import { fieldsIn, type Meaning } from '../../program/meanings'
 import { type Located, type Module, oneOf, plainTextOf, type Typed } from '../../program/values'
 import { Thrown } from '../../sign-in/anonymous/ends'
@@ -20,9 +20,11 @@ import {
 } from '../../sign-in/anonymous/things'
 import type { Handed, Way } from '../../sign-in/anonymous/way'
 import { type Chain, type Outcome, waysThrough } from '../../sign-in/anonymous/ways'
+import { signInBy } from '../../sign-in/sign-ins'
 import type { Reading } from '../routes'
 import { isKept, isKeyHeader } from '../ways-to-sign-in'
 import { handedOn, handedTo, javaLanguage, nothing, type Target } from './anonymous'
+import { credentialsIn } from './credentials'
 import { targetOf } from './filter-outcomes'
 import { speaksOfUser } from './own-checks'
 import { signInOf } from './sign-in'
@@ -242,12 +244,27 @@ function guardIn(reading: Reading, handler: Located<'function'>): Guard {
 export const mayAskItself = (reading: Reading): boolean =>
   speaksOfUser(reading) && handlerGuard(reading).does !== 'answers'
 
+/** What a handler reads in the header for it, by its words. */
+function credentialsOf({ tracer, route }: Reading): SignIn | undefined {
+  const handler = oneOf(route.handlers.at(-1))
+  if (handler.is !== 'function') return undefined
+  const { path } = route.module
+  const source = tracer.program.excerpt(path, handler.code.line, handler.code.lastLine)
+  return /"Basic\b/.test(source) ? signInBy('basicAuth') : credentialsIn(tracer, path, source)
+}
+
 /** Notes the sign-in that a handler asks for by itself, where nothing before it does. */
 export function noteOwnSignIn(reading: Reading): void {
   const { contract } = reading
   if (contract.security.size > 0 || !speaksOfUser(reading)) return
   const guard = handlerGuard(reading)
-  if (guard.does !== 'asks') return
+  if (guard.does !== 'asks') {
+    // `logout(@RequestHeader(value = AUTHORIZATION, required = false) String token)`, open to everybody, ends that token.
+    const [, sent] = [...contract.header.members].find(([name]) => /^authorization$/i.test(name)) ?? []
+    const by = sent && !sent.required && contract.isOpen ? credentialsOf(reading) : undefined
+    if (by && contract.guards.length === 0) contract.guards.push({ does: 'asks some', by })
+    return
+  }
   contract.isOpen = false
   contract.guards.push(guard)
 }
