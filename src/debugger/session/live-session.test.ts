@@ -318,6 +318,17 @@ test('{{baseUrl}} is the server that the request is shown with, also once its ad
 
 const response = { status: 200, headers: {}, body: '{"id":9007199254740993}', durationMs: 3 }
 
+test('a row of the query that is removed leaves the address, too', async () => {
+  const { open } = await page()
+  const { state } = open({ parameters: ['x', 'y'].map((name) => ({ name, in: 'query' })) }, '/rows')
+  state().setUrl('https://a.example/v1/rows?x=2&y=3')
+  const { '["query","x"]': removed, ...values } = state().values
+  expect(removed).toBeDefined()
+  state().setParameters((all) => all.filter(({ name }) => name !== 'x'))
+  state().setValues(values)
+  expect(state().url).toBe('https://a.example/v1/rows?y=3')
+})
+
 test('a copied address or command lands in the fields of the request', async () => {
   const { open } = await page()
   const parameters = [

@@ -56,6 +56,24 @@ test('a tab without a host sends by itself, and its answer is shown as it came',
   expect(state()).toMatchObject({ state: 'Stopped', running: false })
 })
 
+test('a request that was stopped says nothing under the next one', async () => {
+  const { start, stop, state } = open('/pets')
+  fetched.mockImplementation(
+    (_, options) =>
+      new Promise((_done, fail) => {
+        const { signal } = options!
+        signal!.addEventListener('abort', () => fail(new DOMException('Aborted', 'AbortError')))
+      }),
+  )
+  const first = start()
+  await vi.waitFor(() => expect(fetched).toHaveBeenCalledTimes(1))
+  stop()
+  void start()
+  await first
+  await vi.waitFor(() => expect(fetched).toHaveBeenCalledTimes(2))
+  expect(state()).toMatchObject({ state: 'Connecting', error: '', running: true })
+})
+
 test('there, too, a credential goes to another server only once its user has said so', async () => {
   const { start, state } = open('/keys')
   state().setAuth({ type: 'bearer', token: 'a-live-key-1' })

@@ -40,6 +40,36 @@ test('what a contract test has made goes again, also when its time was over befo
   expect(heard).toEqual(['POST /pets', 'GET /pets/7', 'DELETE /pets/7'])
 })
 
+test('what belongs to something else goes before that', async () => {
+  const heard: string[] = []
+  const url = await serve(({ method, url }, response) => {
+    heard.push(`${method} ${url}`)
+    response.setHeader('Content-Type', 'application/json')
+    if (method === 'POST') response.writeHead(201).end('{"id":"x7"}')
+    else response.writeHead(204).end()
+  })
+  const made = { post: { responses: { 201: { description: '' } } } }
+  const gone = { delete: { responses: { 204: { description: '' } } } }
+  const paths = {
+    '/shops': made,
+    '/shops/{shopId}': gone,
+    '/shops/{shopId}/pets': made,
+    '/shops/{shopId}/pets/{petId}': gone,
+  }
+  const call = await agentTools(
+    engine,
+    written({ openapi: '3.1.0', info: { title: '', version: '1' }, paths }),
+    url,
+  )
+  await call('run_contract_tests', { refs: ['POST /shops', 'POST /shops/{shopId}/pets'] })
+  expect(heard).toEqual([
+    'POST /shops',
+    'POST /shops/x7/pets',
+    'DELETE /shops/x7/pets/x7',
+    'DELETE /shops/x7',
+  ])
+})
+
 test('an operation that has a server of its own is tested there', async () => {
   const heard: string[] = []
   const hears = (name: string) =>

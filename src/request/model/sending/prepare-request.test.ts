@@ -232,6 +232,27 @@ test.each<[string, Case, Partial<PreparedRequest>]>([
       payload: '{"jsonrpc":"2.0","id":{{count}},"method":"message/stream","params":{}}',
     },
   ],
+  [
+    'a typed header wins over the user of the address',
+    {
+      url: 'https://ann:pw@a.example/',
+      parameters: ['header Authorization'],
+      values: { 'header Authorization': 'mine' },
+    },
+    { headers: { Authorization: 'mine' } },
+  ],
+  [
+    'a typed token wins over the one that was granted',
+    {
+      operation: { 'x-websocket': { url: 'ws://a.example' } },
+      auth: {
+        type: 'oauth2',
+        parameters: { accessToken: 'typed' },
+        oauth2Token: { accessToken: 'granted' },
+      },
+    },
+    { headers: { Authorization: 'Bearer typed' } },
+  ],
 ])('%s', (_, given, expected) => {
   const prepared = prepare(given)
   expect(prepared).toMatchObject(expected)
