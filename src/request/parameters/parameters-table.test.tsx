@@ -43,26 +43,33 @@ test('where parameters are designed, the value that is typed is their one exampl
   ])
 })
 
-test('rows are switched, set up, filled and deleted each by itself, or all that are ticked together', async () => {
-  const names = ['page', 'sort', 'size', 'lang']
-  let parameters: Parameter[] = names.map((name) => ({ name, in: 'query' }))
-  let values: ParameterValues = {}
+/** A request with query parameters, as its table leaves them. */
+function openQuery(...names: string[]) {
+  const request = {
+    parameters: names.map((name): Parameter => ({ name, in: 'query' })),
+    values: {} as ParameterValues,
+  }
   function Request() {
-    const [shown, setShown] = useState(parameters)
-    const [given, setGiven] = useState(values)
-    parameters = shown
-    values = given
+    const [parameters, setParameters] = useState(request.parameters)
+    const [values, setValues] = useState(request.values)
+    Object.assign(request, { parameters, values })
     return (
       <ParametersTable
         mode="request"
-        parameters={shown}
-        values={given}
-        onChange={setShown}
-        onValuesChange={setGiven}
+        parameters={parameters}
+        values={values}
+        onChange={setParameters}
+        onValuesChange={setValues}
       />
     )
   }
   render(<Request />)
+  return request
+}
+
+test('rows are switched, set up, filled and deleted each by itself, or all that are ticked together', async () => {
+  const names = ['page', 'sort', 'size', 'lang']
+  const request = openQuery(...names)
   const click = (label: string) => fireEvent.click(screen.getByLabelText(label))
   fireEvent.change(screen.getByLabelText('Value for sort'), { target: { value: 'name' } })
   click('Include size')
@@ -84,9 +91,14 @@ test('rows are switched, set up, filled and deleted each by itself, or all that 
   click('Explode')
   click('Allow reserved characters')
   fireEvent.change(screen.getByLabelText('Location'), { target: { value: 'path' } })
-  expect(parameters[2]).toMatchObject({ in: 'path', required: true, explode: true, allowReserved: true })
+  expect(request.parameters[2]).toMatchObject({
+    in: 'path',
+    required: true,
+    explode: true,
+    allowReserved: true,
+  })
   fireEvent.change(screen.getByLabelText('Location'), { target: { value: 'header' } })
-  expect(parameters[2]!.required).toBeUndefined()
+  expect(request.parameters[2]!.required).toBeUndefined()
   fireEvent.change(screen.getByLabelText('Location'), { target: { value: 'query' } })
   click('Required')
   const size = {
@@ -98,46 +110,29 @@ test('rows are switched, set up, filled and deleted each by itself, or all that 
     explode: true,
     allowReserved: true,
   }
-  expect(parameters).toEqual([
+  expect(request.parameters).toEqual([
     { name: 'page', in: 'query' },
     { name: 'sort', in: 'query' },
     size,
-    parameters[3],
+    request.parameters[3],
   ])
 
   click('Select all parameters')
   click('Select size')
   click('Select sort')
   fireEvent.click(screen.getByText('Delete'))
-  expect(parameters.map(({ name }) => name)).toEqual(['sort', 'size'])
-  expect(JSON.stringify(values)).toContain('name')
+  expect(request.parameters.map(({ name }) => name)).toEqual(['sort', 'size'])
+  expect(JSON.stringify(request.values)).toContain('name')
 })
 
 test('values are made up for the chosen rows, and a row goes to the place that it is moved to', async () => {
-  let parameters: Parameter[] = ['page', 'size', 'sort'].map((name) => ({ name, in: 'query' }))
-  let values: ParameterValues = {}
-  function Request() {
-    const [shown, setShown] = useState(parameters)
-    const [given, setGiven] = useState(values)
-    parameters = shown
-    values = given
-    return (
-      <ParametersTable
-        mode="request"
-        parameters={shown}
-        values={given}
-        onChange={setShown}
-        onValuesChange={setGiven}
-      />
-    )
-  }
-  render(<Request />)
+  const request = openQuery('page', 'size', 'sort')
   fireEvent.click(screen.getByLabelText('Select size'))
   fireEvent.click(screen.getByText('Generate values'))
-  await waitFor(() => expect(Object.values(values).map(({ value }) => String(value))).toEqual(['7']))
+  await waitFor(() => expect(Object.values(request.values).map(({ value }) => String(value))).toEqual(['7']))
   expect(screen.getByLabelText<HTMLInputElement>('Value for size').value).toBe('7')
 
-  const names = () => parameters.map(({ name }) => name).join(' ')
+  const names = () => request.parameters.map(({ name }) => name).join(' ')
   const press = (name: string, key: string) =>
     fireEvent.keyDown(screen.getByLabelText(`Drag ${name}`), { key })
   press('page', 'ArrowUp')
