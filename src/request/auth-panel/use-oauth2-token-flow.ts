@@ -4,6 +4,7 @@ import { errorText } from '../../base/error-text'
 import { newId } from '../../base/id'
 import { fillBraces, nestedValues } from '../../base/names-in-braces'
 import { timeText } from '../../locales/written'
+import { useIsMounted } from '../../ui-kit/use-is-mounted'
 import type { AuthConfig, OAuth2Config, OAuth2ExtraParameter } from '../model/auth/auth-config'
 import {
   checkOAuth2Config,
@@ -30,15 +31,14 @@ export function useOAuth2TokenFlow(
   /** What the user changes while a flow runs stays changed. */
   const latest = useRef({ auth, onChange })
   latest.current = { auth, onChange }
-  const isInUse = useRef(true)
+  const isInUse = useIsMounted()
   const isAuthorizing = useRef(false)
-  useEffect(() => {
-    isInUse.current = true
-    return () => {
-      isInUse.current = false
+  useEffect(
+    () => () => {
       if (isAuthorizing.current) void window.oauth2Api?.cancel().catch(() => {})
-    }
-  }, [])
+    },
+    [],
+  )
 
   const config = effectiveOAuth2Config(auth)
   const token = tokenInUse(auth)

@@ -1,10 +1,11 @@
-import { useEffect, useId, useRef, useState } from 'react'
+import { useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../../ui-kit/button'
 import { Download } from '../../ui-kit/icons'
 import { Modal } from '../../ui-kit/modal'
 import { Notice } from '../../ui-kit/notice'
 import { TextInput } from '../../ui-kit/text-input'
+import { useIsMounted } from '../../ui-kit/use-is-mounted'
 import { type ReportLanguage, reportLanguages } from '../model/report/report-languages'
 import type { ScenarioReport } from '../model/run/scenario-report'
 import { languageNamed } from './language-named'
@@ -34,13 +35,7 @@ function OpenDialog({ report, proposed, close }: OpenDialogProps) {
   const wanted = isOther ? languageNamed(typed) : language
 
   /** Whoever has closed it may have opened it for another report. */
-  const isOpen = useRef(true)
-  useEffect(() => {
-    isOpen.current = true
-    return () => {
-      isOpen.current = false
-    }
-  }, [])
+  const isOpen = useIsMounted()
 
   async function save() {
     setSaving('under way')

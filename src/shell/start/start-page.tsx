@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useRef, useState } from 'react'
+import { type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Link, useNavigate } from 'react-router'
 import { errorText } from '../../base/error-text'
@@ -15,6 +15,7 @@ import { Button } from '../../ui-kit/button'
 import { ArrowRight, FileText, Folder, MessagesSquare, ScanSearch } from '../../ui-kit/icons'
 import { SkipLink } from '../../ui-kit/skip-link'
 import { useArrival } from '../../ui-kit/use-arrival'
+import { useIsMounted } from '../../ui-kit/use-is-mounted'
 import { HomeSidebar } from '../../workspace/home-sidebar'
 import { QualityPage } from '../pages'
 import './start-page.css'
@@ -35,13 +36,7 @@ export function StartPage() {
 
   useEffect(() => void bootstrapWorkspace(), [])
   /** A large project takes its time. Whoever has gone elsewhere meanwhile stays there. */
-  const isHere = useRef(true)
-  useEffect(() => {
-    isHere.current = true
-    return () => {
-      isHere.current = false
-    }
-  }, [])
+  const isHere = useIsMounted()
   const goTo = (place: string) => isHere.current && void navigate(place)
 
   /** One thing at a time; it answers the place to go to, or nothing when the user stays. */
