@@ -28,7 +28,8 @@ export function brief(project: ScanProject): string[] {
         ...listOf(security).flatMap((one) =>
           isRecord(one) && isEmpty(one) ? 'or-none' : Object.keys(recordOf(one)),
         ),
-        ...(requestBody?.content.slice(0, 1).map(({ schema }) => schemaText(schema, schemas, 'readOnly')) ?? []),
+        ...(requestBody?.content.slice(0, 1).map(({ schema }) => schemaText(schema, schemas, 'readOnly')) ??
+          []),
         ...responses.map(({ statusCode, content }) =>
           content?.[0] ? `${statusCode}:${write(content[0].schema ?? content[0].itemSchema)}` : statusCode,
         ),

@@ -696,7 +696,9 @@ export class Schemas {
       properties[name] = isOnlyAnswered ? withSent(full, whole) : bare
       const isLeftOut =
         property.isGiven === true &&
-        (omits === 'usual' || canonicalJson(bare) !== canonicalJson(full) || (omits === 'empty' && mayBeEmpty(whole)))
+        (omits === 'usual' ||
+          canonicalJson(bare) !== canonicalJson(full) ||
+          (omits === 'empty' && mayBeEmpty(whole)))
       if (shape ? !shape.isOptional : property.required && !isLeftOut && (typed || language !== 'python'))
         required.push(name)
       // Where a missing part isn't null, one that has to have something has to be there itself.

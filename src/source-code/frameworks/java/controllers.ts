@@ -454,7 +454,9 @@ function argumentFor(
       return note(contract.bodyAs(formOf(contract)).get(name))
     case 'fields': {
       const whole = schemas.resolved(schema)
-      const properties = Object.entries(recordOf(whole.properties)).map(([name, one]) => [name, sentFor(recordOf(one))] as const)
+      const properties = Object.entries(recordOf(whole.properties)).map(
+        ([name, one]) => [name, sentFor(recordOf(one))] as const,
+      )
       const sent = isOfPage ? contract.bodyAs(formOf(contract)) : contract.query
       if (properties.length === 0) return note(sent.get(name))
       const meaning = typed && tracer.meanings.of(typed)

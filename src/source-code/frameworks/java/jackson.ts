@@ -29,9 +29,10 @@ const isOwn =
 /** `mapper.configure(SerializationFeature.WRITE_DATES_AS_TIMESTAMPS, true)`, `mapper.enable(…)` */
 const switched = (feature: string, code: string): boolean | undefined => {
   const [, how, to] =
-    new RegExp(`\\b(configure|\\w*(?:en|dis)able\\w*|without?)\\([^;]*?\\b${feature}\\b\\s*(?:,\\s*(true|false))?`, 'i').exec(
-      code,
-    ) ?? []
+    new RegExp(
+      `\\b(configure|\\w*(?:en|dis)able\\w*|without?)\\([^;]*?\\b${feature}\\b\\s*(?:,\\s*(true|false))?`,
+      'i',
+    ).exec(code) ?? []
   return how === undefined ? undefined : to === undefined ? !/dis|without/i.test(how) : to === 'true'
 }
 const inMilliseconds = /\bWRITE_DATE_TIMESTAMPS_AS_NANOSECONDS\s*,\s*false\b/
@@ -58,7 +59,8 @@ function writtenBy(code: TypeCode, type: string): JsonObject {
 function* registered({ program }: Tracing, code: string): Generator<[string, JsonObject]> {
   for (const [, type = '', kind, writer = ''] of code.matchAll(setsWriter)) {
     const [own] = program.defining('java', writer).flatMap((one) => one.types.get(writer) ?? [])
-    const isText = writer === 'ToStringSerializer' || /^(?:Local|Zoned|Offset)Date(?:Time)?Serializer$/.test(writer)
+    const isText =
+      writer === 'ToStringSerializer' || /^(?:Local|Zoned|Offset)Date(?:Time)?Serializer$/.test(writer)
     const schema = isText ? string : own && writtenBy(own.code, type)
     if (schema && !isEmpty(schema)) yield [kind === 'TYPE' ? type.toLowerCase() : type, schema]
   }
@@ -120,7 +122,14 @@ const toldOf = onceAround((tracer, file) => {
 })
 
 export function noteJackson(tracer: Tracing, file: string, usual: Usual = {}): void {
-  const { isCounting = usual.isCounting, numbers, registered, spelling, omits, choices } = toldOf(tracer, file)
+  const {
+    isCounting = usual.isCounting,
+    numbers,
+    registered,
+    spelling,
+    omits,
+    choices,
+  } = toldOf(tracer, file)
   const { habits } = schemasOf(tracer)
   habits.instead = { ...(isCounting && numbers), ...registered }
   habits.spelling = spelling
@@ -131,7 +140,9 @@ export function noteJackson(tracer: Tracing, file: string, usual: Usual = {}): v
 /** A mapper of the program's own doesn't know the names of parameters, unless it is told to look for them. */
 const hasOwnMapper = (tracer: Tracing, file: string): boolean => {
   const code = mapperCode(tracer, file)
-  return /\bnew\s+ObjectMapper\(/.test(code) && !/\bParameterNamesModule\b|\bfindAndRegisterModules\b/.test(code)
+  return (
+    /\bnew\s+ObjectMapper\(/.test(code) && !/\bParameterNamesModule\b|\bfindAndRegisterModules\b/.test(code)
+  )
 }
 
 /** `@JsonCreator Names(List<String> all)`: what comes in place of such an object. */

@@ -7,9 +7,15 @@ const isBuild = /(?:^|\/)(?:pom\.xml|build\.gradle(?:\.kts)?|libs\.versions\.tom
 
 /** The first that a build names holds. */
 const writers: readonly [RegExp, Usual][] = [
-  [/\bjersey-media-moxy\b|\bjson-binding\b|\b(?:quarkus|resteasy|rest)[\w-]*-jsonb\b|\byasson\b/, { omits: 'null' }],
+  [
+    /\bjersey-media-moxy\b|\bjson-binding\b|\b(?:quarkus|resteasy|rest)[\w-]*-jsonb\b|\byasson\b/,
+    { omits: 'null' },
+  ],
   [/\bio\.quarkus\b/, {}],
-  [/\bdropwizard\b|\bjersey-media-json-jackson\b|\bresteasy-jackson2?-provider\b|\bjackson-(?:jaxrs|jakarta-rs)-/, { isCounting: true }],
+  [
+    /\bdropwizard\b|\bjersey-media-json-jackson\b|\bresteasy-jackson2?-provider\b|\bjackson-(?:jaxrs|jakarta-rs)-/,
+    { isCounting: true },
+  ],
 ]
 
 export const usualOfJaxrs = onceAround(({ program }, file): Usual => {

@@ -70,7 +70,9 @@ const partsOf = once((tracer: Tracing): readonly Part[] => {
         return [{ path: module.path, text: textOf(code) }]
       return code.methods.flatMap((method) => {
         const part = partIn(method, textOf(method))
-        return part ? [{ ...part, path: module.path, text: `${part.text}\n${meantBy(tracer, part.text)}` }] : []
+        return part
+          ? [{ ...part, path: module.path, text: `${part.text}\n${meantBy(tracer, part.text)}` }]
+          : []
       })
     })
   return program.paths.flatMap((path) => {
@@ -86,7 +88,10 @@ const partsOf = once((tracer: Tracing): readonly Part[] => {
 /** All that the mapper is told which writes what a file answers. */
 export const mapperCode = onceAround((tracer, file): string => {
   const parts = partsOf(tracer).filter(({ path }) => goTogether(tracer.program, path, file))
-  const [some, first] = [parts.filter(({ mapper }) => mapper), parts.filter(({ mapper }) => mapper === 'first')]
+  const [some, first] = [
+    parts.filter(({ mapper }) => mapper),
+    parts.filter(({ mapper }) => mapper === 'first'),
+  ]
   // Of several mappers, the one that is asked for first writes the answers.
   const chosen = some.length > 1 ? first : some
   return [...chosen, ...parts.filter(({ mapper }) => !mapper)].map(({ text }) => text).join('\n')
