@@ -43,7 +43,8 @@ function schemaText(schema: unknown, all: JsonObject, within: readonly string[] 
   const part = (one: unknown) => schemaText(one, all, within)
   if (typeof schema.$ref === 'string') {
     const name = schema.$ref.split('/').at(-1)!
-    return within.includes(name) ? name : schemaText(all[name], all, [...within, name])
+    // What holds others that hold others is called by its name: all of them would fill books.
+    return within.includes(name) || within.length > 4 ? name : schemaText(all[name], all, [...within, name])
   }
   if (schema.enum) return listOf(schema.enum).map(String).join('|')
   if (schema.const !== undefined) return String(schema.const)
