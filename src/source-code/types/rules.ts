@@ -113,6 +113,8 @@ export interface Property {
   schema?: JsonObject
   /** It may be null, though its type does not say so. */
   isNullable?: boolean
+  /** A request has to bring something else than null for it, whatever its type says. */
+  refusesNull?: boolean
   /** It is left out where it is null, or has any usual value. */
   omits?: Habits['omits']
   /** The spelling of its choices, where this field writes them by name, whatever its type says. */
