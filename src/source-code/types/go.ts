@@ -197,6 +197,7 @@ export const goTypes: TypeRules = {
       required: isWritten || by !== undefined,
       isGiven: isWritten && !by,
       ...(by && { refusesNull: true }),
+      ...(!isWritten && { omits: 'null' }),
       ...(by === 'validate' && { groups: [by] }),
       schema: { ...(called.rest.includes('string') && string), ...described(field.doc), ...goLimits(field) },
     }

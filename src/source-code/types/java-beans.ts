@@ -1,5 +1,5 @@
 import type { JsonObject } from '../../base/record'
-import type { Argument, Field, FunctionCode, Mark, Type, TypeCode } from '../code'
+import type { Argument, Expression, Field, FunctionCode, Mark, Type, TypeCode } from '../code'
 import {
   anything,
   argumentOf,
@@ -15,7 +15,7 @@ import {
   string,
   textArgument,
 } from './basics'
-import type { Habits, Kinds, Property, Writing } from './rules'
+import type { Habits, Kinds, Omits, Property, Writing } from './rules'
 
 // Jackson, which Spring and most servers of JAX-RS write JSON with, asks the getters of an object for what it holds.
 
@@ -87,8 +87,19 @@ function namedByCreator({ methods }: TypeCode, { name, marks }: Field): Mark[] {
     .filter(({ args }) => args.length > 0)
 }
 
+/** What stands above a type for JSON holds for those that build on it. */
+export function saidAbove(owner: TypeCode, above: readonly TypeCode[]): TypeCode {
+  const said = above.flatMap(({ marks }) => marks.filter(({ name }) => isInherited.test(name)))
+  const more = said.filter(
+    ({ name }, at) => !markOf(owner, name) && said.findIndex((one) => one.name === name) === at,
+  )
+  const whole = hiddenAbove(owner, above)
+  return more.length > 0 ? { ...whole, marks: [...whole.marks, ...more] } : whole
+}
+const isInherited = /^Json(?:Include|AutoDetect)$/
+
 /** What hides a getter holds for whatever overrides it: `@JsonIgnore public abstract String getCategory();` */
-export function hiddenAbove(owner: TypeCode, above: readonly TypeCode[]): TypeCode {
+function hiddenAbove(owner: TypeCode, above: readonly TypeCode[]): TypeCode {
   const hidden = new Set(
     above.flatMap(({ methods }) =>
       methods.filter((one) => markOf(one, 'JsonIgnore')).map(({ name }) => name),
@@ -171,18 +182,61 @@ function fieldsOfBean(owner: TypeCode, { hasAllFields }: Habits): readonly Field
       (one) =>
         sameName(one.name, `set${name}`) && (one.exported || markOf(one, 'JsonProperty', 'JsonSetter')),
     )
-  const more = getters.flatMap(({ name, method: { returns, marks, doc } }): Field[] =>
-    returns
-      ? [{ name, type: returns, marks, ...(!isTaken(name) && { computed: true }), ...(doc && { doc }) }]
-      : [],
-  )
+  const more = getters.flatMap(({ name, method }): Field[] => {
+    const { returns, marks, doc } = method
+    const value = madeBy(method)
+    const own = { ...(!isTaken(name) && { computed: true }), ...(doc && { doc }), ...(value && { value }) }
+    return returns ? [{ name, type: returns, marks, ...own }] : []
+  })
   return [...fields, ...more.filter((_, index) => !told.has(getters[index]!.method))]
+}
+
+/** `getFullName() { return first + " " + last; }` is never null. */
+function madeBy({ body }: FunctionCode): Expression | undefined {
+  const [only] = body
+  const value = only?.is === 'return' ? only.value : undefined
+  const isMade = value?.is === 'call' ? value.makes : /^(?:text|joined|list|object)$/.test(value?.is ?? '')
+  return isMade ? value : undefined
 }
 
 const renamed = (field: Field, name: string): Field => ({
   ...field,
   name: name.charAt(0).toLowerCase() + name.slice(1),
 })
+
+/** `@JsonInclude(Include.NON_NULL)`, and how it was written before. */
+export function omitsOf(of: { marks: readonly Mark[] }): Omits | undefined {
+  const mark = markOf(of, 'JsonInclude', 'JsonSerialize')
+  const said = mark && (namedArgument(mark.args, 'include') ?? argumentOf(mark, 'value'))
+  if (!said) return mark?.name === 'JsonInclude' ? 'nothing' : undefined
+  return omitsOfBean(JSON.stringify(said))
+}
+
+/** What Jackson leaves out by one of its rules: `NON_NULL`, `non_empty` */
+export function omitsOfBean(rule: string): Omits | undefined {
+  const [, always, empty, usual, none] =
+    /\b(?:(always)|non[-_]?(?:(empty)|(default)|(null|absent)))\b/i.exec(rule) ?? []
+  return always ? 'nothing' : empty ? 'empty' : usual ? 'usual' : none ? 'null' : undefined
+}
+
+const isPrimitive = (type: Type | undefined): boolean =>
+  type?.is === 'named' && /^(?:int|long|double|float|short|byte|char|boolean)$/.test(type.name)
+
+/** What a store never has without a value, or fills itself. */
+const isFilled =
+  /^(?:Not(?:Null|Blank|Empty)|Non[nN]ull|(?:Embedded|Table|Mongo)?Id|Version|Created(?:Date|By)|(?:Creation|Update)Timestamp|(?:One|Many)ToMany|ElementCollection)$/
+
+/** Whether an answer may have null there: `String note` of which nothing else is said. */
+export function mayBeNull({ name, type, value, marks }: Field): boolean {
+  if (marks.some(({ name }) => name === 'Nullable')) return true
+  const isSaid = marks.some(
+    ({ name, args }) =>
+      isFilled.test(name) ||
+      args.some((one) => /^(?:nullable|optional)$/.test(one.name ?? '') && plain(one.value) === false),
+  )
+  const isNull = value?.is === 'constant' && value.value === null
+  return !isPrimitive(type) && !isSaid && name !== 'id' && (!value || isNull)
+}
 
 const valueIn = (owner: TypeCode) => owner.methods.find((one) => markOf(one, 'JsonValue'))
 

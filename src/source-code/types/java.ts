@@ -25,9 +25,11 @@ import {
 import {
   choiceOfBean,
   chosenOfBean,
-  hiddenAbove,
   hiddenByBean,
   kindsOfBean,
+  mayBeNull,
+  omitsOf,
+  saidAbove,
   serializerOf,
   shapeOf,
   spellingOfBean,
@@ -161,7 +163,7 @@ export const javaTypes: TypeRules = {
     ),
   },
   written: writtenOfBean,
-  below: hiddenAbove,
+  below: saidAbove,
   hides: hiddenByBean,
   writer: writerOfBean,
   converter: serializerOf,
@@ -185,9 +187,14 @@ export const javaTypes: TypeRules = {
       'value',
     )
     const groups = groupsOf(field)
+    const isAsked = markOf(field, ...needing, 'NonNull') !== undefined
     return {
       name: name ?? field.name,
-      required: Boolean(markOf(field, ...needing, 'NonNull')),
+      // Answers have each property, unless one is left out.
+      required: isAsked || !isWriteOnly,
+      isGiven: !isAsked,
+      ...(mayBeNull(field) && { isNullable: 'answered' }),
+      omits: omitsOf(field) ?? omitsOf(owner),
       ...(groups && { groups }),
       isFlat: Boolean(markOf(field, 'JsonUnwrapped', 'JsonAnyGetter')),
       without: namesIgnored(field),

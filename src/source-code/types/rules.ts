@@ -77,14 +77,16 @@ export interface Tagging {
   isBare?: boolean
 }
 
+/** What isn't written of a property: null, also what is empty, or any usual value, such as 0. */
+export type Omits = 'nothing' | 'null' | 'empty' | 'usual'
+
 /** What a program says once of all that it writes as JSON. */
 export interface Habits {
   /** How the names of fields are spelled. */
-  spelling?: string
+  spelling?: string | undefined
   /** How the choices of enumerations are spelled, where they are written by name. */
-  choices?: string
-  /** C#: what isn't written of any property: null, or all usual values, such as 0. */
-  omits?: 'null' | 'usual' | undefined
+  choices?: string | undefined
+  omits?: Omits | undefined
   /** Schemas that replace those of some types within an object, by the names of the types. */
   instead?: Record<string, JsonObject>
   /** Java: also fields without a getter may be written. */
@@ -111,12 +113,12 @@ export interface Property {
   held?: Type
   /** What else is said of it: limits, a description, its format. */
   schema?: JsonObject
-  /** It may be null, though its type does not say so. */
-  isNullable?: boolean
+  /** It may be null, though its type does not say so; some fields only in answers. */
+  isNullable?: boolean | 'answered'
   /** A request has to bring something else than null for it, whatever its type says. */
   refusesNull?: boolean
-  /** It is left out where it is null, or has any usual value. */
-  omits?: Habits['omits']
+  /** Where that is something else than for all others. */
+  omits?: Omits | undefined
   /** The spelling of its choices, where this field writes them by name, whatever its type says. */
   choices?: string
   /** Its members belong to the object around it. */

@@ -692,16 +692,22 @@ export class Schemas {
       const name = nameWritten(field, property, language, spelling)
       const mayBeNull = property.isNullable || (typed && isNullAtFirst(this.tracer, field, typed))
       const full = property.refusesNull ? withoutNull(whole) : mayBeNull ? orNull(whole) : whole
-      const omits = property.omits ?? this.habits.omits
-      properties[name] = omits ? withoutNull(full) : full
+      const omits = property.omits ?? this.habits.omits ?? 'nothing'
+      const bare = omits === 'nothing' ? full : withoutNull(full)
+      // Whoever has nothing to send leaves it out.
+      const isOnlyAnswered = property.isNullable === 'answered' && bare === full && full !== whole
+      properties[name] = isOnlyAnswered ? withSent(full, whole) : bare
       const isLeftOut =
-        omits === 'usual' || (omits && canonicalJson(properties[name]) !== canonicalJson(full))
+        property.isGiven === true &&
+        (omits === 'usual' ||
+          canonicalJson(bare) !== canonicalJson(full) ||
+          (omits === 'empty' && mayBeEmpty(whole)))
       if (shape ? !shape.isOptional : property.required && !isLeftOut && (typed || language !== 'python'))
         required.push(name)
       // Where a missing part isn't null, one that has to have something has to be there itself.
       const isAsked =
         shape !== undefined ||
-        (!/^(?:python|csharp|rust)$/.test(language) && askedIn(this.resolved(whole)).length > 0)
+        (!/^(?:python|csharp|java|rust)$/.test(language) && askedIn(this.resolved(whole)).length > 0)
       if (property.isGiven && !isAsked) given.push(name)
       if (property.groups) groups[name] = property.groups
     }
@@ -1101,6 +1107,10 @@ function choiceOf(types: readonly Type[], part: (type: Type) => JsonObject): Jso
       : []
   return anyOf([...choice, ...rest])
 }
+
+/** A text, a list or a map without anything in it. */
+const mayBeEmpty = ({ type, additionalProperties }: JsonObject): boolean =>
+  /^(?:string|array)$/.test(`${type}`) || additionalProperties !== undefined
 
 /** Only a script leaves out what it can call; elsewhere, a function stands for what it will make. */
 const isMethod = (member: Value): boolean =>

@@ -27,7 +27,7 @@ import {
 import { handlers } from '../../sign-in/anonymous/ways'
 import { signInWithCookie } from '../../sign-in/sign-ins'
 import { binary, markOf, textArgument } from '../../types/basics'
-import { askedIn } from '../../types/given'
+import { askedIn, sentFor } from '../../types/given'
 import { javaLimits } from '../../types/java'
 import { holdsUnknown, isEmpty, saysOnlyObject } from '../../types/left-open'
 import { type Schemas, schemasOf } from '../../types/schemas'
@@ -42,7 +42,7 @@ import { documentedBy } from './documented'
 import { annotated } from './filter-outcomes'
 import { areWatched, letsIn } from './filters'
 import { handlerAlone, isToldErrors } from './handler-guard'
-import { noteJackson, noteNumbers, sentInstead, wrapperOf } from './jackson'
+import { noteJackson, noteNumbers, sentInstead, type Usual, wrapperOf } from './jackson'
 import { asksForSignIn, saysNo } from './marks'
 import { asksItself } from './own-checks'
 import { promisedIn } from './promised-answers'
@@ -79,6 +79,8 @@ export interface Dialect {
   status(reading: Reading, code: FunctionCode, marks: Marks): string
   consumes(code: FunctionCode, type: TypeCode, marks: Marks): string | undefined
   produces(code: FunctionCode, type: TypeCode, marks: Marks): string | undefined
+  /** How JSON is written, unless the program says something else. */
+  usualJson?(tracer: Tracing, file: string): Usual
 }
 
 /** What a builder of responses has gathered. */
@@ -113,7 +115,7 @@ export function readMethod(
   const { code } = method
   const { module } = method.scope
   const marks = new Marks(tracer, module, type)
-  noteJackson(tracer, module.path)
+  noteJackson(tracer, module.path, dialect.usualJson?.(tracer, module.path))
   noteConstraints(tracer)
   noteWords(reading, marks, type, code)
   annotated.set(tracer, { method: code.marks, type: type.marks })
@@ -452,20 +454,22 @@ function argumentFor(
       return note(contract.bodyAs(formOf(contract)).get(name))
     case 'fields': {
       const whole = schemas.resolved(schema)
-      const properties = Object.entries(recordOf(whole.properties))
+      const properties = Object.entries(recordOf(whole.properties)).map(
+        ([name, one]) => [name, sentFor(recordOf(one))] as const,
+      )
       const sent = isOfPage ? contract.bodyAs(formOf(contract)) : contract.query
       if (properties.length === 0) return note(sent.get(name))
       const meaning = typed && tracer.meanings.of(typed)
       const type = meaning?.is === 'defined' ? meaning.code : undefined
       const asked = askedIn(whole, groupsChecked(tracer, marks, parameter))
       for (const [one, property] of properties) {
-        if (recordOf(property).readOnly === true) continue
+        if (property.readOnly === true) continue
         const field = type ? fieldBehind(type, one) : one
-        const inner = partsOf(recordOf(property), schemas)
+        const inner = partsOf(property, schemas)
         for (const [name, part] of inner ?? []) sent.get(`${field}.${name}`).schema = part
         if (inner) continue
         const input = sent.get(field)
-        input.schema = recordOf(property)
+        input.schema = property
         if (asked.includes(one) && !isToldErrors(method.code, parameter)) input.required = true
       }
       return instance
@@ -489,9 +493,10 @@ function partsOf(schema: JsonObject, schemas: Schemas): [string, JsonObject][] |
     return (whole.properties ?? schemas.resolved(recordOf(whole.items)).properties) !== undefined
   }
   if (!isNested(schema)) return undefined
-  return Object.entries(items ? {} : recordOf(properties)).flatMap(([name, part]) =>
-    isNested(recordOf(part)) ? [] : [[name, recordOf(part)]],
-  )
+  return Object.entries(items ? {} : recordOf(properties)).flatMap(([name, one]) => {
+    const part = sentFor(recordOf(one))
+    return isNested(part) ? [] : [[name, part]]
+  })
 }
 
 /** Addresses name the fields themselves, whatever Jackson calls them: `car_name` is `?carName=`. */

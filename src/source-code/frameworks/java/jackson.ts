@@ -2,42 +2,40 @@ import type { JsonObject } from '../../../base/record'
 import type { Type, TypeCode } from '../../code'
 import type { Contract } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
-import type { Program } from '../../program/program'
 import type { Module, Typed } from '../../program/values'
-import { isTestFile } from '../../test-files'
-import { each, int64, integer, markOf, number } from '../../types/basics'
-import { spellingOfBean, writtenIn } from '../../types/java-beans'
+import { each, int64, integer, markOf, number, string } from '../../types/basics'
+import { omitsOfBean, spellingOfBean, writtenIn } from '../../types/java-beans'
 import { isEmpty } from '../../types/left-open'
+import type { Omits } from '../../types/rules'
 import { schemasOf } from '../../types/schemas'
 import { Marks } from '../marks'
+import { mapperCode } from './json-mapper'
 import { goTogether, onceAround } from './modules'
 import { settingNamed } from './settings'
 
 // What a program tells Jackson once of all that it writes.
 
-const settings = [
-  'spring.jackson.serialization.write-dates-as-timestamps',
-  'quarkus.jackson.write-dates-as-timestamps',
-]
+/** How the mapper that a framework brings writes, unless a program tells it something else. */
+export interface Usual {
+  omits?: Omits | undefined
+  /** Dates are numbers. */
+  isCounting?: boolean
+}
+
+/** A mapper of the program's own: what frameworks usually tell theirs doesn't hold. */
+const isOwn =
+  /\bnew\s+(?:ObjectMapper|Jackson2ObjectMapperBuilder|MappingJackson2HttpMessageConverter)\(\s*\)|\bJsonMapper\.builder\(|\bJackson2ObjectMapperBuilder\.json\(|\bextends\s+(?:Object|Json)Mapper\b/
 
 /** `mapper.configure(SerializationFeature.WRITE_DATES_AS_TIMESTAMPS, true)`, `mapper.enable(…)` */
-const turnsOn =
-  /\b(?:configure|enable|featuresToEnable)\(\s*[\w.]*\bWRITE_DATES_AS_TIMESTAMPS\s*(?:,\s*true\s*)?\)/
+const switched = (feature: string, code: string): boolean | undefined => {
+  const [, how, to] =
+    new RegExp(
+      `\\b(configure|\\w*(?:en|dis)able\\w*|without?)\\([^;]*?\\b${feature}\\b\\s*(?:,\\s*(true|false))?`,
+      'i',
+    ).exec(code) ?? []
+  return how === undefined ? undefined : to === undefined ? !/dis|without/i.test(how) : to === 'true'
+}
 const inMilliseconds = /\bWRITE_DATE_TIMESTAMPS_AS_NANOSECONDS\s*,\s*false\b/
-
-/** A mapper of the program's own writes dates as numbers, unless it is told how else. */
-const isPlain = (code: string): boolean =>
-  /\bnew\s+ObjectMapper\(\s*\)/.test(code) &&
-  !/\bWRITE_DATES_AS_TIMESTAMPS\b|\b\w*DateFormat\b|\bfindAndRegisterModules\b|\b(?:registerModules?|addSerializer)\(/.test(
-    code,
-  )
-
-const customizing = (program: Program, file: string): string =>
-  ['ObjectMapperCustomizer', 'ContextResolver', 'JacksonJsonProvider', 'JacksonJaxbJsonProvider']
-    .flatMap((name) => program.building('java', name))
-    .filter(({ path }) => !path.includes('src/test/') && goTogether(program, path, file))
-    .map(({ path }) => program.excerpt(path, 1, Number.POSITIVE_INFINITY))
-    .join('\n')
 
 /** Dates as numbers: a moment by the time since 1970, and one without a time zone by its parts. */
 const asNumbers = (moment: JsonObject): Record<string, JsonObject> => ({
@@ -48,8 +46,6 @@ const asNumbers = (moment: JsonObject): Record<string, JsonObject> => ({
 
 /** `module.addSerializer(Long.class, ToStringSerializer.instance)`, `builder.serializerByType(Money.class, new MoneyWriter())` */
 const setsWriter = /\b(?:addSerializer|serializerByType)\(\s*(\w+)\.(class|TYPE)\s*,\s*(?:new\s+)?(\w+)/g
-const mayConfigure =
-  /(?:Jackson|Json|Mapper|Module|Mvc|Web|Config\w*|Serializ\w*|Custom\w*|Application)\w*\.java$/
 
 /** `if (isSafe(number)) super.serialize(number, json, all); else json.writeString(number.toString());` */
 function writtenBy(code: TypeCode, type: string): JsonObject {
@@ -60,83 +56,94 @@ function writtenBy(code: TypeCode, type: string): JsonObject {
 }
 
 /** What serializers write that a program registers for all fields of a type. */
-function* registered(program: Program, file: string): Generator<[string, JsonObject]> {
-  for (const path of program.paths) {
-    if (!mayConfigure.test(path) || isTestFile(path) || !goTogether(program, path, file)) continue
-    const source = program.excerpt(path, 1, Number.POSITIVE_INFINITY)
-    for (const [, type = '', kind, writer = ''] of source.matchAll(setsWriter)) {
-      const [own] = program.defining('java', writer).flatMap((one) => one.types.get(writer) ?? [])
-      const schema = writer === 'ToStringSerializer' ? { type: 'string' } : own && writtenBy(own.code, type)
-      if (schema && !isEmpty(schema)) yield [kind === 'TYPE' ? type.toLowerCase() : type, schema]
-    }
+function* registered({ program }: Tracing, code: string): Generator<[string, JsonObject]> {
+  for (const [, type = '', kind, writer = ''] of code.matchAll(setsWriter)) {
+    const [own] = program.defining('java', writer).flatMap((one) => one.types.get(writer) ?? [])
+    const isText =
+      writer === 'ToStringSerializer' || /^(?:Local|Zoned|Offset)Date(?:Time)?Serializer$/.test(writer)
+    const schema = isText ? string : own && writtenBy(own.code, type)
+    if (schema && !isEmpty(schema)) yield [kind === 'TYPE' ? type.toLowerCase() : type, schema]
   }
 }
 
-const writtenInstead = onceAround((tracer, file): Record<string, JsonObject> => {
-  const { program } = tracer
-  const said = settings.flatMap((name) => settingNamed(program, name, file) ?? [])[0]
-  const code = customizing(program, file)
-  const areNumbers = said === 'true' || (said === undefined && (turnsOn.test(code) || isPlain(code)))
+/** The first of these settings that a program has. */
+const said = ({ program }: Tracing, file: string, ...names: readonly string[]): string | undefined =>
+  names.flatMap((name) => settingNamed(program, name, file) ?? [])[0]
+
+/** Whether dates are numbers, as far as the program says it. */
+function countsDates(tracer: Tracing, file: string, code: string): boolean | undefined {
+  const isOne = isOwn.test(code)
+  const places = ['spring.jackson.serialization', 'quarkus.jackson', 'jackson.serialization']
+  const setting = isOne
+    ? undefined
+    : said(tracer, file, ...places.map((one) => `${one}.write-dates-as-timestamps`))
+  if (setting !== undefined) return setting === 'true'
+  const isTold = switched('WRITE_DATES_AS_TIMESTAMPS', code)
+  if (isTold !== undefined) return isTold
+  return /DateFormat\b/.test(code) ? false : isOne ? !isThird(tracer, file) : undefined
+}
+
+/** `mapper.setSerializationInclusion(Include.NON_NULL)`, `builder.serializationInclusion(…)` */
+const includes =
+  /\b(?:set)?(?:[sS]erializationInclusion|[dD]efaultPropertyInclusion|[pP]ropertyInclusion|[cC]hangeDefaultPropertyInclusion)\(([^;]*)/
+
+/** What a program tells the mapper of all that it writes. */
+const toldOf = onceAround((tracer, file) => {
+  const code = mapperCode(tracer, file)
+  const spelling =
+    said(tracer, file, 'spring.jackson.property-naming-strategy') ??
+    /\b(?:p|setP)ropertyNamingStrategy\(([^;]*?)\)/.exec(code)?.[1]
+  const inclusion =
+    includes.exec(code)?.[1] ??
+    said(
+      tracer,
+      file,
+      'spring.jackson.default-property-inclusion',
+      'spring.jackson.serialization-inclusion',
+      'quarkus.jackson.serialization-inclusion',
+      'jackson.serialization-inclusion',
+      'micronaut.serde.serialization.inclusion',
+    )
+  const [, writer] = /\baddSerializer\(\s*Enum\.class\s*,\s*new\s+(\w+)/.exec(code) ?? []
+  const [own] = writer
+    ? tracer.program.defining('java', writer).flatMap((one) => one.types.get(writer) ?? [])
+    : []
+  const body = JSON.stringify(own?.code.methods.find(({ name }) => name === 'serialize')?.body ?? [])
+  const isCounting = countsDates(tracer, file, code)
+  const moment = inMilliseconds.test(code) ? int64 : number
   return {
-    ...(areNumbers && asNumbers(inMilliseconds.test(code) ? int64 : number)),
-    // What other mappers are told, this one doesn't know.
-    ...(!isPlain(code) && Object.fromEntries(registered(program, file))),
+    isCounting,
+    numbers: asNumbers(moment),
+    registered: Object.fromEntries(registered(tracer, code)),
+    spelling: spelling === undefined ? undefined : spellingOfBean(spelling),
+    omits: inclusion === undefined ? undefined : omitsOfBean(inclusion),
+    choices: /"toLowerCase"/.test(body) ? 'lowercase' : undefined,
   }
 })
 
-/** `spring.jackson.property-naming-strategy: SNAKE_CASE`, `mapper.setPropertyNamingStrategy(SNAKE_CASE)` */
-const spelledEverywhere = onceAround((tracer, file): string | undefined => {
-  const { program } = tracer
-  const said = settingNamed(program, 'spring.jackson.property-naming-strategy', file)
-  if (said) return spellingOfBean(said)
-  for (const path of program.paths) {
-    if (!mayConfigure.test(path) || isTestFile(path) || !goTogether(program, path, file)) continue
-    // A mapper that is kept for one purpose says nothing of the others.
-    const source = program.excerpt(path, 1, Number.POSITIVE_INFINITY)
-    const [, style] = /\b(?:p|setP)ropertyNamingStrategy\(([^;]*?)\)/.exec(source) ?? []
-    if (style && makesMapper.test(source)) return spellingOfBean(style)
-  }
-  return undefined
-})
-const makesMapper =
-  /\b(?:Jackson2ObjectMapperBuilder(?:Customizer)?|ObjectMapperCustomizer|ContextResolver)\b|@Bean\b[^{;]*\bObjectMapper\b/
-
-/** `module.addSerializer(Enum.class, new LowerCaseWriter())` holds for all choices. */
-const choicesSpelled = onceAround(({ program }, file): string | undefined => {
-  for (const path of program.paths) {
-    if (!mayConfigure.test(path) || isTestFile(path) || !goTogether(program, path, file)) continue
-    const source = program.excerpt(path, 1, Number.POSITIVE_INFINITY)
-    const [, writer] = /\baddSerializer\(\s*Enum\.class\s*,\s*new\s+(\w+)/.exec(source) ?? []
-    const [own] = writer ? program.defining('java', writer).flatMap((one) => one.types.get(writer) ?? []) : []
-    const body = JSON.stringify(own?.code.methods.find(({ name }) => name === 'serialize')?.body ?? [])
-    if (/"toLowerCase"/.test(body)) return 'lowercase'
-  }
-  return undefined
-})
-
-export function noteJackson(tracer: Tracing, file: string): void {
+export function noteJackson(tracer: Tracing, file: string, usual: Usual = {}): void {
+  const {
+    isCounting = usual.isCounting,
+    numbers,
+    registered,
+    spelling,
+    omits,
+    choices,
+  } = toldOf(tracer, file)
   const { habits } = schemasOf(tracer)
-  habits.instead = writtenInstead(tracer, file)
-  const spelling = spelledEverywhere(tracer, file)
-  if (spelling) habits.spelling = spelling
-  else delete habits.spelling
-  const choices = choicesSpelled(tracer, file)
-  if (choices) habits.choices = choices
-  else delete habits.choices
+  habits.instead = { ...(isCounting && numbers), ...registered }
+  habits.spelling = spelling
+  habits.choices = choices
+  habits.omits = omits ?? usual.omits
 }
 
 /** A mapper of the program's own doesn't know the names of parameters, unless it is told to look for them. */
-const hasOwnMapper = onceAround(({ program }, file): boolean =>
-  program.paths.some((path) => {
-    if (!mayConfigure.test(path) || isTestFile(path) || !goTogether(program, path, file)) return false
-    const source = program.excerpt(path, 1, Number.POSITIVE_INFINITY)
-    return (
-      makesMapper.test(source) &&
-      /\bnew\s+ObjectMapper\(/.test(source) &&
-      !/\bParameterNamesModule\b|\bfindAndRegisterModules\b/.test(source)
-    )
-  }),
-)
+const hasOwnMapper = (tracer: Tracing, file: string): boolean => {
+  const code = mapperCode(tracer, file)
+  return (
+    /\bnew\s+ObjectMapper\(/.test(code) && !/\bParameterNamesModule\b|\bfindAndRegisterModules\b/.test(code)
+  )
+}
 
 /** `@JsonCreator Names(List<String> all)`: what comes in place of such an object. */
 export function sentInstead(tracer: Tracing, typed: Typed): Typed | undefined {
