@@ -4,7 +4,6 @@ import { type Contract, formType } from '../../program/contract'
 import { valueOfData } from '../../program/data'
 import { fieldsIn } from '../../program/meanings'
 import { type Call, type Knowledge, methodsOf, type Native } from '../../program/natives'
-import { once } from '../../program/once'
 import {
   allOf,
   holes,
@@ -26,6 +25,7 @@ import { binary, each, markOf, string } from '../../types/basics'
 import { goLimits, goName, neededBy } from '../../types/go'
 import { schemasOf } from '../../types/schemas'
 import { statusesOf, statusOf } from '../status'
+import { checkedLater } from './checked'
 import { negroni } from './negroni'
 import { isWriter, nextHandler, passOn } from './own-chains'
 import { packagedHandlers } from './packaged'
@@ -227,21 +227,6 @@ const partsOfForm =
     const { members } = contract.bodyAs('multipart/form-data')
     return { is: 'input' as const, input: new Input({ type: 'array', items }, members) }
   }
-
-/** Parameters that are needed if the code has them checked: `c.Validate(&filter)`. */
-const checkedLater = once((): Map<Input, Contract> => new Map())
-
-/** Only some programs have checked what `validate:"required"` says, and that once their types are filled. */
-export function heedChecks(tracer: Call['tracer'], isOut: boolean): void {
-  const { contract } = tracer
-  const isChecked = contract.isChecked || isOut
-  if (!isChecked) contract.groups = []
-  for (const [member, of] of checkedLater(tracer)) {
-    if (of !== contract) continue
-    member.required = isChecked
-    checkedLater(tracer).delete(member)
-  }
-}
 
 const checked: Native = ({ tracer }) => {
   tracer.contract.isChecked = true
