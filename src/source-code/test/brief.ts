@@ -50,7 +50,9 @@ function schemaText(
   const part = (one: unknown) => schemaText(one, all, apart, within)
   if (typeof schema.$ref === 'string') {
     const name = schema.$ref.split('/').at(-1)!
-    return within.includes(name) ? name : schemaText(all[name], all, apart, [...within, name])
+    // What holds others that hold others is called by its name: all of them would fill books.
+    const isCalled = within.includes(name) || within.length > 4
+    return isCalled ? name : schemaText(all[name], all, apart, [...within, name])
   }
   if (schema.enum) return listOf(schema.enum).map(String).join('|')
   if (schema.const !== undefined) return String(schema.const)
