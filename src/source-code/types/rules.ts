@@ -135,6 +135,8 @@ export interface Property {
   schema?: JsonObject
   /** It may be null, though its type does not say so; some fields only in answers. */
   isNullable?: boolean | 'answered'
+  /** A request has to bring something else than null for it, whatever its type says. */
+  refusesNull?: boolean
   /** Where that is something else than for all others. */
   omits?: Omits | undefined
   /** The spelling of its choices, where this field writes them by name, whatever its type says. */

@@ -588,6 +588,9 @@ export class Schemas {
     const own = this.#object(whole, (type) => ({ type, module, bound }), module.language, depth, spelling)
     // `class Answer extends HashMap<String, Object>` is written as a map, whatever else it has, and in C# also a list.
     const isCsharp = module.language === 'csharp' && !markOf(code, 'JsonObject', 'DataContract')
+    // `type Day struct{ time.Time }` writes itself as that does.
+    const lent = module.language === 'go' && inherited.find(({ type, properties }) => type && !properties)
+    if (lent) return lent
     const map = inherited.find((one) => one.additionalProperties !== undefined)
     if (map && (module.language === 'java' || isCsharp)) return map
     const all = isCsharp && inherited.find((one) => one.type === 'array')
@@ -703,7 +706,7 @@ export class Schemas {
       const whole = limited(said, property.schema)
       const name = nameWritten(field, property, language, spelling)
       const mayBeNull = property.isNullable || (typed && isNullAtFirst(this.tracer, field, typed))
-      const full = mayBeNull ? orNull(whole) : whole
+      const full = property.refusesNull ? withoutNull(whole) : mayBeNull ? orNull(whole) : whole
       const omits = property.omits ?? this.habits.omits ?? 'nothing'
       const bare = omits === 'nothing' ? full : withoutNull(full)
       // Whoever has nothing to send leaves it out.
@@ -720,7 +723,7 @@ export class Schemas {
       // Where a missing part isn't null, one that has to have something has to be there itself.
       const isAsked =
         shape !== undefined ||
-        (!/^(?:python|csharp|java)$/.test(language) && askedIn(this.resolved(whole)).length > 0)
+        (!/^(?:python|csharp|java|rust)$/.test(language) && askedIn(this.resolved(whole)).length > 0)
       if (property.isGiven && !isAsked) given.push(name)
       if (property.groups) groups[name] = property.groups
     }
@@ -732,7 +735,8 @@ export class Schemas {
       ...withGroups(groups),
       ...(more !== undefined && { additionalProperties: more }),
     }
-    return flat.length > 0 ? joined([own, ...flat]) : own
+    if (flat.length === 0) return own
+    return { ...joined([own, ...flat]), ...(more !== undefined && { additionalProperties: more }) }
   }
 
   /** The same, as a request may bring it where its fields aren't checked. */
