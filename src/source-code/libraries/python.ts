@@ -38,7 +38,7 @@ import { documentedField } from './python-spectacular'
 import { isOfType } from './python-types'
 
 /** `str` in `list[str]` */
-function basic(value: Value = unknown): Value {
+export function basic(value: Value = unknown): Value {
   const schema = value.is === 'outside' && !value.data ? basicSchema(value.path, 'python') : undefined
   return schema ? shaped(schema) : value
 }
@@ -373,18 +373,6 @@ const instanceOf = ({ code, module }: Located<'type'>): Located<'instance'> => (
   is: 'instance',
   typed: { type: { is: 'named', name: code.name, of: [] }, module },
 })
-/** `User.model_validate(data)` */
-const validated: Native = ({ self, args: [data = unknown] }) => {
-  const type = oneOf(self)
-  if (type.is !== 'type') return data
-  const made = instanceOf(type)
-  const one = oneOf(data)
-  if (one.is === 'input') one.input.typed ??= made.typed
-  return made
-}
-/** `user.model_dump()` has all that the model has, unless something is left out. */
-const dumpedModel: Native = ({ self, named }) =>
-  [...named.keys()].every((name) => name === 'mode') ? self : unknown
 const query: Native = ({ args, self }) => ({ is: 'outside', path: 'sql.Query', data: args[0] ?? self })
 const one: Native = (call) => entity(call)
 const pageOfQuery: Native = (call) =>
@@ -516,10 +504,6 @@ export const pythonLibrary: Knowledge = {
     'functools.wraps': ({ args }) => outside('functools.wraps()', { self: oneOf(args[0]) }),
     'functools.wraps()': ({ self, args: [wrapper] }) =>
       wrapper?.is === 'function' && self?.is === 'function' ? { ...wrapper, wraps: self } : wrapper,
-    ...methodsOf(['pydantic.BaseModel', 'sqlmodel.SQLModel'], {
-      ...each('model_validate parse_obj model_construct', validated),
-      ...each('model_dump dict', dumpedModel),
-    }),
     // `api_prefix: str = Field('/api', env='API_PREFIX')`
     ...each('pydantic.Field dataclasses.field', (({ tracer, module, args, named }) => {
       const make = named.get('default_factory')
@@ -547,10 +531,10 @@ export const pythonLibrary: Knowledge = {
     // Types are values here: `response_model=list[User]`.
     ...each('list[] List[] typing.List[] set[] Sequence[] typing.Sequence[]', (({ args }) =>
       list(args.map(basic), true)) as Native),
-    ...each(
-      'Optional[] typing.Optional[] Annotated[] typing.Annotated[] RootModel[] pydantic.RootModel[]',
-      (({ args }) => basic(itemsOf(args[0])[0] ?? args[0])) as Native,
-    ),
+    ...each('Annotated[] typing.Annotated[] RootModel[] pydantic.RootModel[]', (({ args }) =>
+      basic(itemsOf(args[0])[0] ?? args[0])) as Native),
+    ...each('Optional[] typing.Optional[]', (({ args, tracer }) =>
+      shaped(orNull(schemasOf(tracer).ofValue(basic(args[0]))))) as Native),
     ...each('cast typing.cast', (({ args }) => args[1]) as Native),
     ...each('Union[] typing.Union[]', (({ args }) => eitherOf(itemsOf(args[0]))) as Native),
     ...each('Literal[] typing.Literal[]', (({ args: [said = unknown] }) =>
