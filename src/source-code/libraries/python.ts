@@ -1,8 +1,15 @@
 import { type JsonObject, listOf, recordOf } from '../../base/record'
-import { named as namedType, type TypeCode } from '../code'
+import { type Expression, named as namedType, type TypeCode } from '../code'
 import { becomes, entriesOf } from '../program/builtins'
 import { basicSchema } from '../program/holding'
-import { type Call, type Derived, type Knowledge, methodsOf, type Native } from '../program/natives'
+import {
+  type Call,
+  type Derived,
+  type Knowledge,
+  methodsOf,
+  type Native,
+  type Tracing,
+} from '../program/natives'
 import { checked, Shape, shapeValue } from '../program/shape'
 import { isVague } from '../program/vague'
 import {
@@ -28,7 +35,18 @@ import {
   unknown,
   type Value,
 } from '../program/values'
-import { anything, binary, boolean, each, format, integer, number, plain, string } from '../types/basics'
+import {
+  anything,
+  binary,
+  boolean,
+  each,
+  format,
+  integer,
+  namedArgument,
+  number,
+  plain,
+  string,
+} from '../types/basics'
 import { allWritten, askedIn, sentFor, withSent } from '../types/given'
 import { isEmpty } from '../types/left-open'
 import { orNull, schemasOf } from '../types/schemas'
@@ -211,11 +229,40 @@ const perhapsMany =
     return field({ ...whole, ...(isShown && { readOnly: true }) }, isNeeded)(call)
   }
 
+/** `DecimalField(coerce_to_string=False)` */
+const decimalField =
+  (isNeeded: boolean): Native =>
+  (call) => {
+    const said = call.named.get('coerce_to_string')
+    return field(said && !isTrue(said) ? number : format('decimal'), isNeeded)(call)
+  }
+
+/** `DictField(child=IntegerField())` */
+const mapField =
+  (isNeeded: boolean): Native =>
+  (call) => {
+    const { named, args, tracer, module } = call
+    const said = oneOf(named.get('child') ?? named.get('values') ?? args[1])
+    const isBare = said.is === 'outside' && said.data === undefined && /\bfields\.\w+$/.test(said.path)
+    const values = Shape.in(isBare ? tracer.call(said, [], module) : said)?.schema
+    return field({ type: 'object', ...(values && { additionalProperties: values }) }, isNeeded)(call)
+  }
+
+/** `MultipleChoiceField(choices=…)` */
+const choicesField =
+  (isNeeded: boolean): Native =>
+  (call) => {
+    const { named, args } = call
+    const items = { ...string, ...choicesIn(named.get('choices') ?? args[0]) }
+    const others = new Map([...named].filter(([name]) => name !== 'choices'))
+    return field({ type: 'array', items }, isNeeded)({ ...call, named: others })
+  }
+
 const ready = (isNeeded: boolean): Record<string, Native> => ({
   ...each('Str String CharField SlugField RegexField', field(string, isNeeded)),
   ...each('Int Integer IntegerField', field(integer, isNeeded)),
   ...each('Float Number FloatField', field(number, isNeeded)),
-  ...each('Decimal DecimalField', field(format('decimal'), isNeeded)),
+  ...each('Decimal DecimalField', decimalField(isNeeded)),
   ...each('Bool Boolean BooleanField NullBooleanField', field(boolean, isNeeded)),
   ...each('DateTime AwareDateTime NaiveDateTime DateTimeField', field(format('date-time'), isNeeded)),
   ...each('Date DateField', field(format('date'), isNeeded)),
@@ -223,8 +270,11 @@ const ready = (isNeeded: boolean): Record<string, Native> => ({
   ...each('Email EmailField', field(format('email'), isNeeded)),
   ...each('Url URL URLField', field(format('uri'), isNeeded)),
   ...each('UUID UUIDField', field(format('uuid'), isNeeded)),
-  ...each('FileField ImageField', field(binary, isNeeded)),
-  ...each('Dict Mapping DictField', field({ type: 'object' }, isNeeded)),
+  ...each('FileField ImageField', field(withSent(format('uri'), binary), isNeeded)),
+  ...each('Dict Mapping DictField', mapField(isNeeded)),
+  ...each('MultipleChoiceField TypedMultipleChoiceField', choicesField(isNeeded)),
+  // The server sets it, and nobody sees it.
+  HiddenField: () => shapeValue('field', new Shape(hiddenField, true)),
   JSONField: field(anything, isNeeded),
   ...each('ChoiceField TypedChoiceField', field({ ...string, isChoice: true }, isNeeded)),
   ...each('PrimaryKeyRelatedField', field(integer, isNeeded)),
@@ -239,6 +289,44 @@ const ready = (isNeeded: boolean): Record<string, Native> => ({
   ...each('List ListField ListSerializer', listField(isNeeded)),
   ...each('Nested', nested(isNeeded)),
 })
+
+const hiddenField: JsonObject = { not: {} }
+
+/** What a serializer says of the fields of others: `name = None`, and those that are hidden. */
+export function withoutRemoved({ code }: Located<'type'>, schema: JsonObject): JsonObject {
+  const isNone = (name: string) =>
+    code.fields.some((one) => one.name === name && one.value?.is === 'constant' && one.value.value === null)
+  const all = Object.entries(recordOf(schema.properties))
+  const left = all.filter(([name, one]) => !recordOf(one).not && !isNone(name))
+  if (left.length === all.length) return schema
+  const names = left.map(([name]) => name)
+  const required = listOf(schema.required).filter((name) => names.includes(`${name}`))
+  return { ...schema, properties: Object.fromEntries(left), required }
+}
+
+/** `owner = ReadOnlyField(source='owner.username')` is what the model has there. */
+function throughSource(tracer: Tracing, model: Value, value: Expression | undefined): JsonObject | undefined {
+  const said = value?.is === 'call' ? plain(namedArgument(value.args, 'source')) : undefined
+  if (typeof said !== 'string' || model.is !== 'type') return undefined
+  const found = said
+    .split('.')
+    .reduce<Value>((one, name) => oneOf(tracer.member(one, name, model.module)), instanceOf(model))
+  const schema = schemasOf(tracer).ofValue(
+    found.is === 'function' ? tracer.call(found, [], model.module) : found,
+  )
+  return isEmpty(schema) || schema.type === 'null' ? { 'x-discovery-incomplete': ['type'] } : schema
+}
+
+/** `depth = 1` shows all of a thing where else its key would stand. */
+function shownWhole(tracer: Tracing, model: Value, name: string): JsonObject | undefined {
+  const field = model.is === 'type' ? model.code.fields.find((one) => one.name === name)?.value : undefined
+  if (model.is !== 'type' || field?.is !== 'call') return undefined
+  const made = tracer.evaluate(field, model.module.scope)
+  const [typed] = (made.is === 'outside' && made.types) || []
+  const schemas = schemasOf(tracer)
+  if (typed) return { ...allWritten(schemas.resolved(schemas.ofType(typed))), readOnly: true }
+  return Shape.in(made)?.schema.type === 'array' ? { 'x-discovery-incomplete': ['type'] } : undefined
+}
 
 /** `class Meta: model = User; fields = ['id', 'name']` */
 export const modelSerializer: Derived = (type, own, tracer) => {
@@ -280,6 +368,9 @@ export const modelSerializer: Derived = (type, own, tracer) => {
     const value = name.startsWith('_') ? type.code.fields.find((one) => one.name === name)?.value : undefined
     return value && Shape.in(tracer.evaluate(value, type.module.scope))?.schema
   }
+  const model = oneOf(said('model'))
+  const depth = numberIn(said('depth'))
+  const fieldNamed = (name: string) => type.code.fields.find((one) => one.name === name)?.value
   const wanted = names.length > 0 ? names : [...new Set([...Object.keys(all), ...Object.keys(declared)])]
   const properties = Object.fromEntries(
     wanted.flatMap((name) => {
@@ -288,11 +379,17 @@ export const modelSerializer: Derived = (type, own, tracer) => {
       const other = name.endsWith('_id') ? all[name.slice(0, -3)] : undefined
       // `name = auto_field(required=True)` leaves the rest to the model.
       const { readOnly: isRead, ...rest } = recordOf(declared[name])
-      const own = isEmpty(rest)
-        ? isRead && all[name]
-          ? { ...recordOf(all[name]), readOnly: true }
-          : undefined
-        : declared[name]
+      const isDeclared = Object.hasOwn(declared, name)
+      const source = isEmpty(rest) && isDeclared && throughSource(tracer, model, fieldNamed(name))
+      const whole = depth === 1 && !isDeclared && shownWhole(tracer, model, name)
+      const own =
+        source || whole
+          ? { ...(source || whole), readOnly: true }
+          : isEmpty(rest)
+            ? isRead && all[name]
+              ? { ...recordOf(all[name]), readOnly: true }
+              : undefined
+            : declared[name]
       const isTakenAsUsual =
         own !== undefined && sentFor(own as JsonObject) !== own && isEmpty(sentFor(own as JsonObject))
       const schema = recordOf(

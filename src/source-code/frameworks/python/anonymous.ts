@@ -480,6 +480,8 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
     // No more stands before the addresses of most installations.
     case 'get_script_prefix':
       return plain('/')
+    case 'get_authorization_header':
+      return way.look('header', 'Authorization')
     case 'len':
       return first.is === 'list' ? plain(first.items.length) : first
     // `if 'api_key' in request.json`

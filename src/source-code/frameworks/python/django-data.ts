@@ -1,6 +1,13 @@
 import { type JsonObject, listOf, recordOf } from '../../../base/record'
-import type { Argument, TypeCode } from '../../code'
-import { choicesIn, field, mayBeNull, modelSerializer, ownField } from '../../libraries/python'
+import { type Argument, named, type TypeCode } from '../../code'
+import {
+  choicesIn,
+  field,
+  mayBeNull,
+  modelSerializer,
+  ownField,
+  withoutRemoved,
+} from '../../libraries/python'
 import { documentedField } from '../../libraries/python-spectacular'
 import {
   type Call,
@@ -39,10 +46,11 @@ import {
   number,
   string,
 } from '../../types/basics'
-import { allWritten, askedIn } from '../../types/given'
+import { allWritten, askedIn, withSent } from '../../types/given'
 import { isEmpty } from '../../types/left-open'
 import { orNull, schemasOf } from '../../types/schemas'
 import { methodOf } from '../marks'
+import { asMade, chosenIn } from './django-chosen-fields'
 import { foreignBases, thingOf } from './django-classes'
 import { beyondClass, objectsOf, queryKnowledge } from './django-queries'
 import { settingNamed, settingsOf } from './django-settings'
@@ -80,7 +88,13 @@ const keyColumn: Native = (call) => {
   const to = relatedTo(call)
   const made = column((to.is === 'type' && ownKey(call.tracer, to)) || integer)(call)
   // The code reads the other thing there: `order.owner.name`.
-  return made?.is === 'outside' && to.is === 'type' ? { ...made, types: [thingOf(to).typed] } : made
+  const typed =
+    to.is === 'type'
+      ? thingOf(to).typed
+      : to.is === 'outside'
+        ? { type: named(to.path), module: call.module }
+        : undefined
+  return made?.is === 'outside' && typed ? { ...made, types: [typed] } : made
 }
 
 /** Several of another model are a list of their keys. */
@@ -108,7 +122,12 @@ const namesSelf = ({ name = 'to', value }: Argument) =>
 /** `order.owner.name`: what stands in the other model. */
 const throughKey: Property = (self, tracer, name) => {
   const typed = self.is === 'outside' ? self.types?.[0] : undefined
-  return typed && tracer.member({ is: 'instance', typed }, name, typed.module)
+  if (!typed) return undefined
+  if (tracer.meanings.of(typed).is === 'defined')
+    return tracer.member({ is: 'instance', typed }, name, typed.module)
+  const schemas = schemasOf(tracer)
+  const part = recordOf(schemas.resolved(schemas.ofType(typed)).properties)[name]
+  return part ? shaped(recordOf(part)) : undefined
 }
 
 /** `order.owner_id` */
@@ -196,7 +215,8 @@ const fields: Record<string, Native> = {
   // Written as text: it is not made for people.
   BinaryField: column(string),
   JSONField: (call) => jsonColumn(call),
-  ...each('FileField ImageField', column(binary)),
+  // An answer has the address of a file.
+  ...each('FileField ImageField', column(withSent(format('uri'), binary))),
   ManyToManyField: keysColumn,
 }
 
@@ -334,7 +354,7 @@ export const takesPart = ({ named, tracer }: Call): boolean =>
 const serializer: Native = (call) => {
   const { tracer, self, named, args } = call
   const schemas = schemasOf(tracer)
-  const schema = schemas.ofValue(self)
+  const schema = chosenIn(call, schemas.ofValue(self))
   const whole = isTrue(named.get('many')) ? { type: 'array', items: schema } : schema
   const data = oneOf(named.get('data') ?? args[1])
   // `OrderSerializer(order, data=request.data, partial=True)` takes what is to be changed alone.
@@ -428,7 +448,7 @@ const withMethods: Derived = (type, own, tracer) => {
     const isOpen = schema.type === 'null' || (isEmpty(schema) && !isAnything(schema))
     properties[name] = { ...(isOpen ? { 'x-discovery-incomplete': ['type'] } : schema), readOnly: true }
   }
-  return { ...own, properties }
+  return withoutRemoved(type, { ...own, properties })
 }
 
 const leadsOn = /^(?:\w+\.)*(?:ForeignKey|OneToOneField|ManyToManyField)$/
@@ -475,7 +495,8 @@ export const djangoData: Knowledge = {
       'rest_framework.serializers.ModelSerializer rest_framework.serializers.HyperlinkedModelSerializer',
       withOwnWriting((type, own, tracer) => {
         const declared = withMethods(type, own, tracer)
-        return allWritten(withLinks(type, declared, modelSerializer(type, declared, tracer), tracer))
+        const whole = withLinks(type, declared, modelSerializer(type, declared, tracer), tracer)
+        return asMade(tracer, type, allWritten(withoutRemoved(type, whole)))
       }),
     ),
     // A serializer with several bases is one of a model if its `Meta` names that.
@@ -484,7 +505,8 @@ export const djangoData: Knowledge = {
         ({ name, fields }) => name === 'Meta' && fields.some((one) => one.name === 'model'),
       )
       const whole = withMethods(type, own, tracer)
-      return isOfModel ? allWritten(modelSerializer(type, whole, tracer)) : allWritten(whole, isShown)
+      const all = isOfModel ? allWritten(modelSerializer(type, whole, tracer)) : allWritten(whole, isShown)
+      return asMade(tracer, type, all)
     }),
     // `class OrderId(BaseSerializer)`: only its own code says what it writes.
     'rest_framework.serializers.BaseSerializer': withOwnWriting(() => ({})),

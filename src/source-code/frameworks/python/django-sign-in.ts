@@ -171,9 +171,10 @@ function readRules(
   }
   // All of them have to let a request in. Of alternatives, `IsOwner | IsShared`, either may be what counts.
   const letting = asked.map((rule) => {
-    const ways = allOf(rule)
-    if (ways.length === 1) return lets(rule)
-    return ways.some((way) => apart(way).every((one) => !nameOf(one) || lets(one))) ? 'some' : undefined
+    const ways = allOf(rule).map((way) => apart(way).map((one) => (nameOf(one) ? lets(one) : 'some')))
+    if (ways.length === 1) return ways[0]!.length === 1 ? ways[0]![0] : lets(rule)
+    if (ways.some((way) => way.every((one) => one === 'all'))) return 'all'
+    return ways.some((way) => way.every(Boolean)) ? 'some' : undefined
   })
   const isOpen = !permissions || letting.every(Boolean)
   if (isJoined || letting.includes('some')) contract.gaps.add('auth-unknown')
@@ -206,9 +207,25 @@ function readRules(
     }
   }
   if ((isOpen && !isRefused) || isJoined) return
-  const found = waysToShow()
+  const keys = isRefused
+    ? []
+    : keysOf(
+        tracer,
+        asked.filter((_, at) => !letting[at]),
+      )
+  const found = keys.length > 0 ? keys : waysToShow()
   for (const one of found) contract.signedInBy(one)
   if (found.length === 0) contract.gaps.add('auth-unknown')
+}
+
+/** `return request.headers.get('X-Key') == settings.KEY`: rules that ask for no user, but for something of their own. */
+function keysOf(tracer: Tracing, rules: readonly Value[]): SignIn[] {
+  const keys = rules.map((rule) => {
+    const asks = rule.is === 'type' ? methodNamed(tracer, rule, 'has_permission') : undefined
+    const by = asks && outcomeOf(tracer, asks).guard.by
+    return by === ofVisitor ? undefined : by
+  })
+  return keys.every(Boolean) ? keys.flatMap((one) => one ?? []) : []
 }
 
 const basic: SignIn = { name: 'basicAuth', scheme: signIns.basicAuth }
@@ -311,6 +328,11 @@ function authenticationOf(
       name === 'authentication_classes' ? args : args.filter((one) => one.name === 'authentication_classes'),
     )
     .at(0)?.value
+  const chooses = view && methodNamed(tracer, view, 'get_authenticators')
+  if (chooses) {
+    const chosen = chosenRules(tracer, { ...chooses, self: thingOf(view) })
+    return chosen ? list(itemsOf(chosen).map((one) => typeOf(tracer, oneOf(one)))) : unknown
+  }
   return said
     ? tracer.evaluate(said, module.scope)
     : ((view && attribute(tracer, view, 'authentication_classes')) ??

@@ -32,18 +32,11 @@ import {
   showAs,
 } from './django-packages'
 import { readPage } from './django-page-views'
-import {
-  actionMethods,
-  actionsOf,
-  bulkMethods,
-  pageMethods,
-  ready,
-  signInViews,
-  usual,
-  verbs,
-} from './django-ready'
+import { noteParsers } from './django-parsers'
+import { actionMethods, actionsOf, bulkMethods, pageMethods, ready, usual, verbs } from './django-ready'
 import { renderAnswers } from './django-renderers'
 import { admit, askBehind, asksOnPage, readPermissions } from './django-sign-in'
+import { answerToken, handsOutTokens } from './django-tokens'
 import { after, lookupOf, lostViewSets, type ViewSets } from './django-urls'
 
 // The routes of one view, and those of a set of them.
@@ -168,6 +161,7 @@ export function addView(
       // A form never comes with a GET; a helper that looks into one serves other methods, too.
       if (method === 'GET') reading.contract.bodyTypes.delete(formType)
       if (asksThere) admit(reading, 'session')
+      noteParsers(reading, view, module)
       renderAnswers(reading, view, module)
     }
     router.add({ is: 'route', route: { method, path, module, line, handlers: [handler], read } })
@@ -211,8 +205,8 @@ export function addView(
       })
     }
   }
-  const foreign = view.is === 'outside' ? signInViews[view.path.split('.').at(-1)!] : undefined
-  if (foreign) add('POST', view, foreign)
+  const foreign = view.is === 'outside' ? view.path.split('.').at(-1)! : ''
+  if (handsOutTokens(foreign)) add('POST', view, (reading) => answerToken(reading, foreign))
   else if (view.is === 'outside') {
     const known = view.path === answering ? (view.data as Known) : undefined
     const who = known ? known.who : admitted(view.path)
@@ -282,9 +276,11 @@ export function addView(
   /** `class Login(TokenObtainPairView)` only changes how a view of a package answers. */
   function addInherited(): void {
     for (const base of foreignBases(tracer, view as Located<'type'>)) {
-      const letIn = signInViews[base.split('.').at(-1)!]
+      const token = base.split('.').at(-1)!
+      const letIn = handsOutTokens(token)
       const methods = isWhole(base) ? [...new Set([...methodsOfForeign(base), ...methodsShown()])] : []
-      if (letIn && own.size === 0) add('POST', view, letIn)
+      if (letIn && own.size === 0)
+        add('POST', view, (reading) => answerToken(reading, token, view as Located<'type'>))
       // Beside methods of its own, only what surely answers several has others left.
       else if (!letIn && (own.size === 0 || methods.length > 1 || methodsShown().length > 0))
         for (const method of methods)
@@ -352,6 +348,7 @@ export function addViewSets(
           read: (reading) => {
             for (const [, name] of path.matchAll(/<(\w+)>/g)) reading.contract.path.get(name!)
             follow(reading)
+            noteParsers(reading, view, module)
             renderAnswers(reading, view, module)
             noteKeys(reading, new Map([...(above ?? []), ...(outer ?? []), [own, view]]))
           },

@@ -29,6 +29,7 @@ import { readAll } from './django-paths'
 import { hasAttribute, safeMethods } from './django-permissions'
 import { putThere } from './django-put'
 import { settingNamed } from './django-settings'
+import { tokenKnowledge } from './django-tokens'
 import { style, urlCalls } from './django-urls'
 import { chosen, mappingOf, narrowed } from './django-views'
 import { type MadeResponse, setLater } from './responses'
@@ -129,7 +130,13 @@ export const djangoRest: Framework = {
     'any.as_view': ({ tracer, self: owner, args, named }) => {
       // `super().as_view()` in what a class builds on is that class as a view.
       const self = owner?.is === 'outside' && owner.path === 'super' ? owner.self : owner
-      const view = self && typeOf(tracer, self)
+      const type = self && typeOf(tracer, self)
+      // `as_view(permission_classes=[AllowAny])`: this one says it in place of its class.
+      const said = [...named].filter(([name]) => !/^(?:actions|http_method_names)$/.test(name))
+      const view =
+        type?.is === 'type' && said.length > 0
+          ? { ...type, statics: new Map([...type.statics, ...said]) }
+          : type
       const actions = args[0] ?? named.get('actions')
       const shown =
         view && actions?.is === 'object'
@@ -148,6 +155,7 @@ export const djangoRest: Framework = {
       () => object([['status', sure('400')]]),
     ),
     ...pageKnowledge.calls,
+    ...tokenKnowledge.calls,
     ...each('django.http.JsonResponse', response()),
     ...Object.fromEntries(
       Object.entries(pages).map(([name, status]) => [`django.http.HttpResponse${name}`, page(status)]),
