@@ -11,9 +11,12 @@ import { methodNamed } from '../marks'
 const takesOut =
   /^([ \t]*)(?:(?:self\.)?fields\.pop\(\s*['"](\w+)['"]|del (?:self\.)?fields\[['"](\w+)['"]\])/gm
 
+/** `self.fields['note'].required = False` */
+const changesNeed = /\bfields\[['"](\w+)['"]\]\.required\s*=\s*(True|False)/g
+
 /** The fields that are left, and those that may be missing, since only some requests have them taken out. */
 export function asMade(tracer: Tracing, type: Located<'type'>, schema: JsonObject): JsonObject {
-  const [out, perhaps] = [new Set<string>(), new Set<string>()]
+  const [out, perhaps, more] = [new Set<string>(), new Set<string>(), new Set<string>()]
   for (const name of ['__init__', 'get_fields']) {
     const method = methodNamed(tracer, type, name)
     const source = method ? sourceOf(tracer, method) : ''
@@ -21,11 +24,14 @@ export function asMade(tracer: Tracing, type: Located<'type'>, schema: JsonObjec
     const inner = /\n([ \t]+)\S/.exec(source)?.[1]?.length ?? outer
     for (const [, depth = '', popped, deleted] of source.matchAll(takesOut))
       (depth.length <= inner ? out : perhaps).add((popped ?? deleted)!)
+    for (const [, field, isNeeded] of source.matchAll(changesNeed))
+      (isNeeded === 'True' ? more : perhaps).add(field!)
   }
-  if (out.size + perhaps.size === 0) return schema
+  if (out.size + perhaps.size + more.size === 0) return schema
   const left = Object.entries(recordOf(schema.properties)).filter(([name]) => !out.has(name))
   const required = listOf(schema.required).filter((name) => !out.has(`${name}`) && !perhaps.has(`${name}`))
-  return { ...schema, properties: Object.fromEntries(left), required }
+  const added = left.flatMap(([name]) => (more.has(name) && !required.includes(name) ? [name] : []))
+  return { ...schema, properties: Object.fromEntries(left), required: [...required, ...added] }
 }
 
 const usual =

@@ -43,7 +43,9 @@ import {
   format,
   integer,
   isAnything,
+  namedArgument,
   number,
+  plain,
   string,
 } from '../../types/basics'
 import { allWritten, askedIn, withSent } from '../../types/given'
@@ -397,6 +399,36 @@ function withOther(tracer: Tracing, before: JsonObject | undefined, schema: Json
   return { type: 'object', properties, 'x-discovery-incomplete': ['type'] }
 }
 
+/** A form wants all that may not be blank, whatever stands in the table without it. */
+export function askedInForm(
+  tracer: Tracing,
+  model: Pick<Located<'type'>, 'code' | 'module'>,
+  schema: JsonObject,
+  declared: readonly string[] = [],
+): JsonObject {
+  const isAsked = (name: string, part: JsonObject) =>
+    declared.includes(name)
+      ? askedIn(schema).includes(name)
+      : !part.readOnly && !mayBeBlank(tracer, model, name)
+  const all = Object.entries(recordOf(schema.properties))
+  const required = all.flatMap(([name, part]) => (isAsked(name, recordOf(part)) ? [name] : []))
+  return { ...schema, required }
+}
+
+/** `models.CharField(blank=True)`, in a model or one above it */
+function mayBeBlank(
+  tracer: Tracing,
+  { code, module }: Pick<Located<'type'>, 'code' | 'module'>,
+  name: string,
+  depth = 0,
+): boolean {
+  const field = code.fields.find((one) => one.name === name)
+  if (field) return field.value?.is !== 'call' || plain(namedArgument(field.value.args, 'blank')) === true
+  const above = code.bases.map((type) => tracer.meanings.of({ type, module }))
+  const found = above.find((of) => of.is === 'defined' && of.code !== code)
+  return found?.is !== 'defined' || depth > 8 || mayBeBlank(tracer, found, name, depth + 1)
+}
+
 /** A box that isn't checked isn't sent. One that a form declares by itself has to be checked. */
 export function asForm(schema: JsonObject, declared: readonly string[] = []): JsonObject {
   const { required: all, ...rest } = schema
@@ -512,7 +544,13 @@ export const djangoData: Knowledge = {
     'rest_framework.serializers.BaseSerializer': withOwnWriting(() => ({})),
     'django.forms.ModelForm': (type, own, tracer) => {
       const declared = Object.keys(recordOf(own.properties))
-      return asForm(modelSerializer(type, own, tracer), declared)
+      const said = type.code.inner
+        .find(({ name }) => name === 'Meta')
+        ?.fields.find(({ name }) => name === 'model')?.value
+      const model = oneOf(said && tracer.evaluate(said, type.module.scope))
+      const whole = withoutRemoved(type, modelSerializer(type, own, tracer))
+      const asked = model.is === 'type' ? askedInForm(tracer, model, whole, declared) : whole
+      return asMade(tracer, type, asForm(asked, declared))
     },
   },
   calls: {

@@ -35,6 +35,7 @@ import {
   type View,
   viewAt,
 } from './django-classes'
+import { checksPageToken, wantPageToken } from './django-forgery'
 import { beforeView } from './django-middleware'
 import { chosenRules, letsAnonymousIn } from './django-permissions'
 import { pageMethods } from './django-ready'
@@ -113,7 +114,12 @@ function readRules(
   const module = moduleOf(reading, view)
   const said = mark ? tracer.evaluate(mark, module.scope) : view && rulesOf(reading, view, action)
   // Django's own decorators, on a view or a class, require a session from the login page.
-  const above = [...(code?.marks ?? []), ...(view ? marksAbove(tracer, view) : [])]
+  const first = view && methodNamed(tracer, view, 'dispatch')
+  const above = [
+    ...(code?.marks ?? []),
+    ...(view ? marksAbove(tracer, view) : []),
+    ...(first?.code.marks ?? []),
+  ]
   if (
     above.some(({ name, args }) => asksOnPage.test(isForMethods.test(name) ? JSON.stringify(args) : name))
   ) {
@@ -216,6 +222,8 @@ function readRules(
   const found = keys.length > 0 ? keys : waysToShow()
   for (const one of found) contract.signedInBy(one)
   if (found.length === 0) contract.gaps.add('auth-unknown')
+  const isForSession = asking ? ways.some((one) => checksPageToken(tracer, one)) : found.includes(session)
+  if (isForSession && found.includes(session)) wantPageToken(reading, found.length === 1)
 }
 
 /** `return request.headers.get('X-Key') == settings.KEY`: rules that ask for no user, but for something of their own. */

@@ -22,6 +22,7 @@ import type { Reading, Router } from '../routes'
 import { failsAt } from './arguments'
 import { followView, noteKeys, readAction, readOwn } from './django-actions'
 import { attribute, basesOf, foreignBases, typeOf } from './django-classes'
+import { noteForgery } from './django-forgery'
 import {
   admitted,
   answering,
@@ -35,7 +36,7 @@ import { readPage } from './django-page-views'
 import { noteParsers } from './django-parsers'
 import { actionMethods, actionsOf, bulkMethods, pageMethods, ready, usual, verbs } from './django-ready'
 import { renderAnswers } from './django-renderers'
-import { admit, askBehind, asksOnPage, readPermissions } from './django-sign-in'
+import { admit, askBehind, asksOnPage, isOfFramework, readPermissions } from './django-sign-in'
 import { answerToken, handsOutTokens } from './django-tokens'
 import { after, lookupOf, lostViewSets, type ViewSets } from './django-urls'
 
@@ -161,6 +162,10 @@ export function addView(
       // A form never comes with a GET; a helper that looks into one serves other methods, too.
       if (method === 'GET') reading.contract.bodyTypes.delete(formType)
       if (asksThere) admit(reading, 'session')
+      const type = view.is === 'type' ? view : undefined
+      const isRest = isOfFramework(tracer, view.is === 'function' ? view.code : undefined, type)
+      if (view.is !== 'outside' || isAccount(view.path) || view.path === answering)
+        if (!isRest) noteForgery(reading, view, around)
       noteParsers(reading, view, module)
       renderAnswers(reading, view, module)
     }
@@ -191,7 +196,11 @@ export function addView(
         if (view.is === 'type') readPage(reading, view, name)
         reading.contract.reply({ schema: { type: 'string' }, mediaType: 'text/html' })
         // A form that is right leads to another page.
-        if (method === 'POST') reading.contract.reply({ status: '302' })
+        if (method === 'POST') {
+          // To delete something, nothing has to be right.
+          if (name.endsWith('DeleteView')) reading.contract.replies.length = 0
+          reading.contract.reply({ status: '302' })
+        }
       })
     }
   }

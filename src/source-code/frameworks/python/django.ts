@@ -16,7 +16,7 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
-import { binary, each } from '../../types/basics'
+import { binary, each, string } from '../../types/basics'
 import { schemasOf } from '../../types/schemas'
 import type { Framework } from '../framework'
 import { statusOf } from '../status'
@@ -50,13 +50,17 @@ const response =
 
 const page =
   (usual: string): Native =>
-  ({ args, named }) =>
-    outside('response', {
+  ({ args, named }) => {
+    const type = plainTextOf(named.get('content_type') ?? args[1])
+    // `response = HttpResponse(content_type='text/csv')`: what it holds is written into it afterwards.
+    const value = args[0] ?? named.get('content') ?? (type ? shaped(string) : undefined)
+    return outside('response', {
       data: {
-        ...(args[0] && { value: args[0], mediaType: 'text/html' }),
+        ...(value && { value, mediaType: type?.split(';')[0] ?? 'text/html' }),
         status: statusOf(named.get('status')) ?? usual,
       } satisfies MadeResponse,
     })
+  }
 
 /** A redirect has no body. */
 const bare =
