@@ -386,7 +386,10 @@ export const python: Language = {
   },
   inherited: (way, _, name, __, self) => {
     const scheme = self?.is === 'started' ? schemeOf(membersOf(self.value).get('super')) : undefined
-    return scheme && name === '__call__' ? readBy(way, scheme) : handsOn.test(name) ? passOn(way) : undefined
+    if (scheme && name === '__call__') return readBy(way, scheme)
+    // `super().authenticate(request)` finds nobody.
+    if (name === 'authenticate') return missing
+    return handsOn.test(name) ? passOn(way) : undefined
   },
   session: () => ofVisitor,
   user: (tracer, lookers) => lookers.flatMap((one) => byOfFile(tracer, one) ?? []).slice(0, 1),

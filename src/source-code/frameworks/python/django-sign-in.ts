@@ -178,7 +178,7 @@ function readRules(
   // All of them have to let a request in. Of alternatives, `IsOwner | IsShared`, either may be what counts.
   const letting = asked.map((rule) => {
     const ways = allOf(rule).map((way) => apart(way).map((one) => (nameOf(one) ? lets(one) : 'some')))
-    if (ways.length === 1) return ways[0]!.length === 1 ? ways[0]![0] : lets(rule)
+    if (ways.length === 1) return lets(rule)
     if (ways.some((way) => way.every((one) => one === 'all'))) return 'all'
     return ways.some((way) => way.every(Boolean)) ? 'some' : undefined
   })

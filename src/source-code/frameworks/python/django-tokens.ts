@@ -1,4 +1,4 @@
-import type { JsonObject } from '../../../base/record'
+import { type JsonObject, listOf, recordOf } from '../../../base/record'
 import { type Knowledge, methodsOf, type Native, type Tracing } from '../../program/natives'
 import {
   isTrue,
@@ -11,6 +11,7 @@ import {
   shaped,
 } from '../../program/values'
 import { string } from '../../types/basics'
+import { askedIn, sentFor } from '../../types/given'
 import { schemasOf } from '../../types/schemas'
 import { methodNamed } from '../marks'
 import type { Reading } from '../routes'
@@ -60,10 +61,19 @@ export function answerToken(reading: Reading, name: string, view?: View): void {
   const [asked, given] = views[name]!
   const isRenewed = isTrue(membersOf(settingNamed(tracer, 'SIMPLE_JWT')).get('ROTATE_REFRESH_TOKENS'))
   contract.isFollowed = true
-  contract.bodyAs('application/json').schema = texts(asked.replace(/^name\b/, () => nameOfUsers(reading)))
-  const schema = texts(given.replace(/ (\w+)\?/, isRenewed ? ' $1' : ''))
   const own = view && attribute(tracer, view, 'serializer_class')
-  contract.reply({ status: '200', schema: (own?.is === 'type' && writtenBy(tracer, own)) || schema })
+  const taken = texts(asked.replace(/^name\b/, () => nameOfUsers(reading)))
+  const schemas = schemasOf(tracer)
+  // `class LoginSerializer(AuthTokenSerializer): code = CharField(required=False)`
+  const more = own?.is === 'type' ? sentFor(schemas.resolved(schemas.ofValue(own))) : {}
+  contract.bodyAs('application/json').schema = {
+    ...taken,
+    properties: { ...recordOf(taken.properties), ...recordOf(more.properties) },
+    required: [...new Set([...listOf(taken.required), ...askedIn(more)])],
+  }
+  const schema = texts(given.replace(/ (\w+)\?/, isRenewed ? ' $1' : ''))
+  const written = own?.is === 'type' && name.startsWith('Token') && writtenBy(tracer, own)
+  contract.reply({ status: '200', schema: written || schema })
   admit(reading, 'public')
 }
 

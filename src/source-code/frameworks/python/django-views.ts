@@ -164,7 +164,8 @@ export function addView(
       if (asksThere) admit(reading, 'session')
       const type = view.is === 'type' ? view : undefined
       const isRest = isOfFramework(tracer, view.is === 'function' ? view.code : undefined, type)
-      if (view.is !== 'outside' || isAccount(view.path) || view.path === answering)
+      const isPage = view.is === 'outside' && view.path === answering && (view.data as Known).isPage
+      if (view.is !== 'outside' || isAccount(view.path) || isPage)
         if (!isRest) noteForgery(reading, view, around)
       noteParsers(reading, view, module)
       renderAnswers(reading, view, module)
