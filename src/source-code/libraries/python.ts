@@ -13,6 +13,7 @@ import {
 import { checked, Shape, shapeValue } from '../program/shape'
 import { isVague } from '../program/vague'
 import {
+  allOf,
   constant,
   eitherOf,
   hole,
@@ -47,7 +48,7 @@ import {
   plain,
   string,
 } from '../types/basics'
-import { allWritten, askedIn, sentFor, withSent } from '../types/given'
+import { allWritten, askedIn, sentFor, withoutSecrets, withSent } from '../types/given'
 import { isEmpty } from '../types/left-open'
 import { orNull, schemasOf } from '../types/schemas'
 import { withHooks } from './python-marshmallow'
@@ -103,9 +104,13 @@ export const field =
         schema.readOnly || isTrue(named.get('read_only')) || isTrue(named.get('dump_only')) || undefined,
       writeOnly: isTrue(named.get('write_only')) || isTrue(named.get('load_only')) || undefined,
     })
+    // `validate=OneOf(['a', 'b'])`
+    const validator = allOf(named.get('validate')).flatMap((one) => (one.is === 'list' ? one.items : [one]))
+    const oneOfThese = validator.find((one) => one.is === 'outside' && /\.OneOf\b/.test(one.path))
+    const picked = oneOfThese?.is === 'outside' ? oneOfThese.args?.[0] : undefined
     const said = {
       ...schema,
-      ...choicesIn(named.get('choices') ?? (schema.isChoice ? args[0] : undefined)),
+      ...choicesIn(named.get('choices') ?? picked ?? (schema.isChoice ? args[0] : undefined)),
       ...limits,
     }
     delete said.isChoice
@@ -131,9 +136,41 @@ const nested =
   (call) => {
     const { args, named } = call
     const said = namedSchema(call, args[0])
-    const schema = schemaOfMade(oneOf(said)) ?? schemasOf(call.tracer).ofValue(said)
+    const whole = schemaOfMade(oneOf(said)) ?? schemasOf(call.tracer).ofValue(said)
+    const schema = partOf(call.tracer, said, whole, named)
     return field(isTrue(named.get('many')) ? { type: 'array', items: schema } : schema, isNeeded)(call)
   }
+
+const classAround = ({ module, line }: Call): Located<'type'> | undefined =>
+  [...module.types.values()].find(({ code }) => code.line <= line && line <= code.lastLine)
+
+/** `Pluck(OwnerSchema, 'name')` writes one field in place of all. */
+const plucked =
+  (isNeeded: boolean): Native =>
+  (call) => {
+    const { args, named, tracer } = call
+    const whole = schemasOf(tracer).resolved(schemasOf(tracer).ofValue(namedSchema(call, args[0])))
+    const one = recordOf(recordOf(whole.properties)[plainTextOf(args[1] ?? named.get('field_name')) ?? ''])
+    return field(isTrue(named.get('many')) ? { type: 'array', items: one } : one, isNeeded)(call)
+  }
+
+/** `total = Method('get_total')`, `label = Function(lambda order: order.name)`: only answers have these. */
+const computedField: Native = (call) => {
+  const { args, named, tracer, module } = call
+  const said = oneOf(args[0] ?? named.get('serialize') ?? named.get('func'))
+  const owner = classAround(call)
+  const name = plainTextOf(said)
+  const own = name && owner ? oneOf(tracer.member(instanceOf(owner), name, module)) : said
+  const schema =
+    own.is === 'function' && own.code.returns && !isVague(own.code.returns)
+      ? schemasOf(tracer).ofType({ type: own.code.returns, module: own.scope.module })
+      : own.is === 'function'
+        ? schemasOf(tracer).ofValue(tracer.call(own, [], module))
+        : {}
+  const isOpen = isEmpty(schema) || schema.type === 'null'
+  const isTaken = named.has('deserialize') || args.length > 1
+  return field({ ...(isOpen ? open : schema), ...(!isTaken && { readOnly: true }) }, false)(call)
+}
 
 const listField =
   (isNeeded: boolean): Native =>
@@ -288,6 +325,8 @@ const ready = (isNeeded: boolean): Record<string, Native> => ({
   Raw: field(anything, isNeeded),
   ...each('List ListField ListSerializer', listField(isNeeded)),
   ...each('Nested', nested(isNeeded)),
+  Pluck: plucked(isNeeded),
+  ...each('Method Function', computedField),
 })
 
 const hiddenField: JsonObject = { not: {} }
@@ -502,27 +541,50 @@ function choosesFields({ self, args, named, tracer, module }: Call): boolean {
   return isGiven || maker.code.body.some((one) => one.is === 'set' || one.is === 'let')
 }
 
+/** `only=['id', 'name']`, `exclude=['owner']`: these are names in the code. */
+function partOf(
+  tracer: Tracing,
+  of: Value | undefined,
+  schema: JsonObject,
+  named: Call['named'],
+): JsonObject {
+  const type = oneOf(of)
+  const field = (name: string) =>
+    type.is === 'type' ? type.code.fields.find((one) => one.name === name) : undefined
+  const sentAs = (name: string) => {
+    const { value } = field(name) ?? {}
+    return plain(value?.is === 'call' ? namedArgument(value.args, 'data_key') : undefined) ?? name
+  }
+  const [only, excluded] = ['only', 'exclude'].map((name) =>
+    itemsOf(named.get(name)).flatMap((item) => {
+      const said = plainTextOf(item)
+      return said === undefined ? [] : [`${sentAs(said)}`]
+    }),
+  )
+  if (only!.length + excluded!.length === 0) return schema
+  const isLeft = (name: unknown) =>
+    (only!.length === 0 || only!.includes(`${name}`)) && !excluded!.includes(`${name}`)
+  const cut = (whole: JsonObject): JsonObject => ({
+    ...whole,
+    properties: Object.fromEntries(
+      Object.entries(recordOf(whole.properties)).filter(([name]) => isLeft(name)),
+    ),
+    required: listOf(whole.required).filter(isLeft),
+  })
+  const whole = schemasOf(tracer).resolved(schema)
+  const taken = sentFor(whole)
+  return taken === whole ? cut(whole) : withSent(cut(whole), cut(taken))
+}
+
 /** What it checks, or writes, of one thing; undefined where the program changes that as it goes. */
 export function schemaOfMade(one: Value): JsonObject | undefined {
   if (one.is !== 'outside' || one.path !== madeSchema) return undefined
-  const { self, named, tracer } = one.data as Call
+  const call = one.data as Call
+  const { self, named, tracer } = call
   const schemas = schemasOf(tracer)
-  const schema = schemas.ofValue(self)
-  const [only, excluded] = ['only', 'exclude'].map((name) =>
-    itemsOf(named.get(name)).flatMap((item) => plainTextOf(item) ?? []),
-  )
-  const isChosen = choosesFields(one.data as Call)
-  const isPart = only!.length + excluded!.length > 0
-  const { properties, required, ...rest } = schemas.resolved(schema)
-  const isLeft = (name: string) => (only!.length === 0 || only!.includes(name)) && !excluded!.includes(name)
-  const left = Object.entries(recordOf(properties)).filter(([name]) => isLeft(name))
-  const part: JsonObject = {
-    ...rest,
-    properties: Object.fromEntries(left),
-    required: listOf(required).filter((name) => isLeft(`${name}`)),
-    ...(isChosen && { 'x-discovery-incomplete': ['properties'] }),
-  }
-  return isPart || isChosen ? part : schema
+  const part = partOf(tracer, self, schemas.ofValue(self), named)
+  const sent = isTrue(named.get('partial')) ? schemas.partial(part) : part
+  return choosesFields(call) ? { ...schemas.resolved(sent), 'x-discovery-incomplete': ['properties'] } : sent
 }
 
 /** `schema.load(request.json)` checks what comes, `schema.dump(user)` writes what goes. */
@@ -532,6 +594,16 @@ const schemaFor = (call: Call): JsonObject => {
   const schema = schemaOfMade(self) ?? schemasOf(call.tracer).ofValue(self)
   const isMany = isTrue(made?.get('many')) || isTrue(call.named.get('many'))
   return isMany ? { type: 'array', items: schema } : schema
+}
+
+/** Data that was sent has no more than that; things of the program have all fields. */
+function dumpedBy(call: Call): JsonObject {
+  const schema = schemaFor(call)
+  const whole = schemasOf(call.tracer).resolved(schema)
+  const asked = askedIn(whole)
+  return oneOf(call.args[0]).is === 'shaped' && asked.length < listOf(whole.required).length
+    ? { ...whole, required: asked }
+    : schema
 }
 
 const sessions = [
@@ -588,7 +660,11 @@ export const pythonLibrary: Knowledge = {
     ...each(autoSchemas.join(' '), (type, own, tracer) =>
       withHooks(type, allWritten(modelSerializer(type, own, tracer)), tracer),
     ),
-    ...each('marshmallow.Schema flask_marshmallow.Marshmallow().Schema apiflask.Schema', withHooks),
+    ...each('marshmallow.Schema flask_marshmallow.Marshmallow().Schema apiflask.Schema', ((
+      type,
+      own,
+      tracer,
+    ) => withHooks(type, withoutSecrets(allWritten(own)), tracer)) as Derived),
   },
   calls: {
     // `return value.strftime('%Y-%m-%d')`
@@ -724,7 +800,7 @@ export const pythonLibrary: Knowledge = {
       [madeSchema, 'marshmallow.Schema', 'flask_marshmallow.Marshmallow().Schema', ...autoSchemas],
       {
         load: (call) => checked(call.args[0], schemaFor(call)),
-        dump: (call) => shapeValue(dumped, new Shape(schemaFor(call))),
+        dump: (call) => shapeValue(dumped, new Shape(dumpedBy(call))),
         jsonify: (call) => shaped(schemaFor(call)),
       },
     ),

@@ -152,7 +152,12 @@ export const pythonTypes: TypeRules = {
     if (field.hidden) return undefined
     if (field.computed) return { name: field.name, required: true, isGiven: true, schema: { readOnly: true } }
     // Stores and serializers describe their fields by calls.
-    if (!field.type) return field.value?.is === 'call' ? { name: field.name, required: false } : undefined
+    if (!field.type) {
+      if (field.value?.is !== 'call') return undefined
+      // `kind = fields.Str(data_key='type')`
+      const key = plain(namedArgument(field.value.args, 'data_key'))
+      return { name: typeof key === 'string' ? key : field.name, required: false }
+    }
     if (field.type.is === 'named' && /ClassVar$/.test(field.type.name)) return undefined
     if (/^(?:model_config|__\w+__)$/.test(field.name)) return undefined
     const said = field.value?.is === 'call' ? field.value : describedIn(field.type)
