@@ -2,7 +2,7 @@ import { isRecord, type JsonObject, listOf, recordOf } from '../../../base/recor
 import type { Type } from '../../code'
 import type { Call } from '../../program/natives'
 import { partlyKnown } from '../../program/partly-known'
-import { allOf, isTrue, oneOf, outside, plainTextOf, shaped, unknown, type Value } from '../../program/values'
+import { allOf, oneOf, outside, plainTextOf, shaped, unknown, type Value } from '../../program/values'
 import { isAnything, string } from '../../types/basics'
 import { holdsUnknown, isEmpty } from '../../types/left-open'
 import type { Schemas } from '../../types/schemas'

@@ -290,7 +290,10 @@ const addRoute = (
           const name = of.code.name.toUpperCase()
           return methods.length === 0 || methods.includes(name) ? [[name, of]] : []
         })
-      : (method ? [method] : methods.length > 0 ? methods : ['GET']).map((of) => [of.toUpperCase(), handler])
+      : (method ? [method] : methods.length > 0 ? methods : ['GET']).map((of) => [
+          of.toUpperCase(),
+          single ?? handler,
+        ])
   // `!/admin/users`: a sign of programs whose blueprints let such a rule stand outside of their prefix.
   const isWhole = path.startsWith('!/')
   const home = isWhole ? Routers.of(tracer).make(style) : router
