@@ -64,6 +64,10 @@ const mark = (node: Syntax): Mark => ({
   line: node.line,
 })
 
+/** `List<@Valid Car> cars` has each of them checked. */
+const marksWithin = (type: Syntax | undefined): Mark[] =>
+  type?.text.includes('<@Valid') ? [{ name: 'Valid', args: [], line: type.line }] : []
+
 const modifiersOf = (node: Syntax) =>
   (node.first('modifiers')?.text ?? '').replace(/@\w+(?:\s*\((?:[^()]|\([^()]*\))*\))?/g, '')
 
@@ -122,7 +126,7 @@ function fieldsOf(node: Syntax, doc: string | undefined, constant: boolean): Fie
     name: one.get('name')?.text ?? '',
     type: type(node.get('type')),
     ...(one.get('value') && { value: expression(one.get('value')) }),
-    marks: marksOf(node),
+    marks: [...marksOf(node), ...marksWithin(node.get('type'))],
     ...((constant || /\bstatic\b/.test(modifiers)) && { fixed: true }),
     ...(/\btransient\b/.test(modifiers) && { hidden: true }),
     ...(/\bpublic\b/.test(modifiers) && { exported: true }),
@@ -161,7 +165,7 @@ const parametersOf = (node: Syntax | undefined): Parameter[] =>
       name: (one.get('name') ?? declarator?.get('name'))?.text ?? '',
       type: rest ? { is: 'list', of } : of,
       ...(rest && { rest }),
-      marks: marksOf(one),
+      marks: [...marksOf(one), ...marksWithin(one.get('type'))],
     }
   })
 
@@ -459,7 +463,9 @@ function type(node: Syntax | undefined): Type {
     }
     case 'array_type': {
       const of = node.get('element')
-      const inner: Type = of?.text === 'byte' ? named('byte[]') : { is: 'list', of: type(of) }
+      const inner: Type = /^(?:byte|char)$/.test(of?.text ?? '')
+        ? named(`${of!.text}[]`)
+        : { is: 'list', of: type(of) }
       // `double[][]`
       const more = (node.get('dimensions')?.text ?? '').split('[').length - 2
       return Array.from({ length: Math.max(more, 0) }).reduce<Type>(

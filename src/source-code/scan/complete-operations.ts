@@ -6,7 +6,7 @@ import { isEmpty } from '../types/left-open'
 // Details of an operation that only the others show.
 
 const takesTexts = ({ origin, confidence }: ScanOperation) =>
-  confidence !== 'low' && /\.(?:[cm]?[jt]sx?|java|php|cs)$/.test(origin?.file ?? '')
+  confidence !== 'low' && /\.(?:[cm]?[jt]sx?|java|php|cs|go)$/.test(origin?.file ?? '')
 
 /** The type of a path variable in one method holds for the other methods of the path. */
 export function shareVariables(operations: readonly ScanOperation[]): void {

@@ -416,14 +416,19 @@ export class Schemas {
     return undefined
   }
 
-  #component(meaning: Meaning & { is: 'defined' }, depth: number): JsonObject {
+  #component(defined: Meaning & { is: 'defined' }, depth: number): JsonObject {
+    const { mixed } = typeRules[defined.module.language]
+    const meaning = mixed ? { ...defined, code: mixed(defined.code, this.habits) } : defined
     const { code, module, bound } = meaning
+    const instead = module.language === 'java' ? this.habits.instead?.[code.name] : undefined
+    if (instead) return { ...instead }
     const other = typeRules[module.language].writtenAs?.(code)
     if (other) return this.ofType({ type: other, module, bound }, depth + 1)
     // `type plain Order` within its own `MarshalJSON`
     if (this.#writing.has(code)) return this.#defined(meaning, depth)
     const parts = [...bound.values()].map((typed) => this.ofType(typed, depth + 1))
-    const key = `${module.path} ${code.name} ${code.line} ${JSON.stringify(parts)}`
+    const views = [...(this.habits.views ?? [])]
+    const key = `${module.path} ${code.name} ${code.line} ${JSON.stringify(parts)} ${views}`
     const known = this.#names.get(key)
     if (known) return { $ref: componentPrefix + known }
     // `Page<User>` is PageUser.
@@ -574,10 +579,19 @@ export class Schemas {
       return code.abstract || code.sort === 'interface' ? {} : undefined
     const written = all.map(({ type, name, module }) => {
       const schema = this.ofType({ type, module, bound }, depth + 1)
-      const told = name !== undefined && tag && { [tag]: { const: name } }
+      const kind = this.tracer.meanings.of({ type, module })
+      const called =
+        name ?? (kind.is === 'defined' ? typeRules[module.language].kindNamed?.(kind.code) : undefined)
+      const told = called !== undefined && tag && { [tag]: { const: called } }
       return told ? { allOf: [schema, { type: 'object', properties: told, required: [tag] }] } : schema
     })
     return { oneOf: written }
+  }
+
+  #isUnseen(typed: Typed): boolean {
+    const { isUnseen } = typeRules[typed.module.language]
+    const meaning = isUnseen && this.tracer.meanings.of(typed)
+    return meaning?.is === 'defined' && isUnseen!(meaning.code)
   }
 
   /** The types of the program that stand right below one. */
@@ -630,6 +644,9 @@ export class Schemas {
     const own = this.#object(whole, (type) => ({ type, module, bound }), module.language, depth, spelling)
     // `class Answer extends HashMap<String, Object>` is written as a map, whatever else it has, and in C# also a list.
     const isCsharp = module.language === 'csharp' && !markOf(code, 'JsonObject', 'DataContract')
+    // `type Day struct{ time.Time }` writes itself as that does.
+    const lent = module.language === 'go' && inherited.find(({ type, properties }) => type && !properties)
+    if (lent) return lent
     const map = inherited.find((one) => one.additionalProperties !== undefined)
     if (map && (module.language === 'java' || isCsharp)) return map
     const all = isCsharp && inherited.find((one) => one.type === 'array')
@@ -722,6 +739,7 @@ export class Schemas {
       const isField = checking?.is === 'outside' && checking.path === 'field'
       const isChecked = isField && !isVagueField(checking)
       const typed = isChecked ? undefined : field.type && at(field.type)
+      if (typed && this.#isUnseen(typed)) continue
       const value = typed ? undefined : (checking ?? this.#valueOf(field, at))
       const shape = Shape.in(value ?? (isField ? checking : undefined))
       // A field of Python without a type is data only if it says so itself.
@@ -744,24 +762,31 @@ export class Schemas {
       const flatOne = property.isFlat ? this.resolved(said) : { type: 'string' }
       if (!/^(?:string|integer|number|boolean)$/.test(`${flatOne.type}`)) {
         const { additionalProperties: any } = flatOne
-        if (any === undefined) flat.push(flatOne)
+        if (any === undefined) flat.push(calledWithin(flatOne, property.around))
         else more = any
         continue
       }
       const whole = limited(said, property.schema)
       const name = nameWritten(field, property, language, spelling)
       const mayBeNull = property.isNullable || (typed && isNullAtFirst(this.tracer, field, typed))
-      const full = mayBeNull ? orNull(whole) : whole
-      const omits = property.omits ?? this.habits.omits
-      properties[name] = omits ? withoutNull(full) : full
+      const full = property.refusesNull ? withoutNull(whole) : mayBeNull ? orNull(whole) : whole
+      const omits = property.omits ?? this.habits.omits ?? 'nothing'
+      const bare = omits === 'nothing' ? full : withoutNull(full)
+      // Whoever has nothing to send leaves it out.
+      const isOnlyAnswered = property.isNullable === 'answered' && bare === full && full !== whole
+      const sent = property.isUnchecked && typed && !this.#isStored(typed) ? this.#unchecked(whole) : whole
+      properties[name] = isOnlyAnswered || sent !== whole ? withSent(bare, sent) : bare
       const isLeftOut =
-        omits === 'usual' || (omits && canonicalJson(properties[name]) !== canonicalJson(full))
+        property.isGiven === true &&
+        (omits === 'usual' ||
+          canonicalJson(bare) !== canonicalJson(full) ||
+          (omits === 'empty' && mayBeEmpty(whole)))
       if (shape ? !shape.isOptional : property.required && !isLeftOut && (typed || language !== 'python'))
         required.push(name)
       // Where a missing part isn't null, one that has to have something has to be there itself.
       const isAsked =
         shape !== undefined ||
-        (!/^(?:python|csharp)$/.test(language) && askedIn(this.resolved(whole)).length > 0)
+        (!/^(?:python|csharp|java|rust)$/.test(language) && askedIn(this.resolved(whole)).length > 0)
       if (property.isGiven && !isAsked) given.push(name)
       if (property.groups) groups[name] = property.groups
     }
@@ -773,7 +798,24 @@ export class Schemas {
       ...withGroups(groups),
       ...(more !== undefined && { additionalProperties: more }),
     }
-    return flat.length > 0 ? joined([own, ...flat]) : own
+    if (flat.length === 0) return own
+    return { ...joined([own, ...flat]), ...(more !== undefined && { additionalProperties: more }) }
+  }
+
+  /** The same, as a request may bring it where its fields aren't checked. */
+  #unchecked(schema: JsonObject): JsonObject {
+    if (schema.type === 'array') {
+      const items = this.#unchecked(recordOf(schema.items))
+      return items === schema.items ? schema : { ...schema, items }
+    }
+    return askedIn(this.resolved(schema)).length > 0 ? this.partial(schema) : schema
+  }
+
+  /** A store checks what it keeps. */
+  #isStored(typed: Typed): boolean {
+    const meaning = this.tracer.meanings.of(typed)
+    if (meaning.is === 'foreign') return meaning.of.some((one) => this.#isStored(one))
+    return meaning.is === 'defined' && markOf(meaning.code, 'Entity', 'Embeddable') !== undefined
   }
 
   /** `@field_serializer('at') def seconds(self, at): return at.timestamp()` */
@@ -821,7 +863,8 @@ export class Schemas {
   #writtenIn(by: Writing | undefined, at: (type: Type) => Typed, isNullable = false): JsonObject | undefined {
     const writer = by && this.tracer.meanings.of(at(by.type))
     const written = writer && (writer.is === 'defined' ? by.as(writer.code) : (by.known ?? {}))
-    return written && isNullable ? orNull(written) : written
+    const whole = written && by?.each ? by.each(written) : written
+    return whole && isNullable ? orNull(whole) : whole
   }
 
   #valueOf(field: Field, at: (type: Type) => Typed): Value | undefined {
@@ -1113,12 +1156,12 @@ const holdsNothing =
 /** A field that says nothing of its name has the one that all fields are spelled by. */
 function nameWritten(
   field: Field,
-  { name }: Property,
+  { name, isNamed }: Property,
   language: keyof typeof typeRules,
   spelling: string | undefined,
 ): string {
   const usual = typeRules[language].usual?.(field.name) ?? field.name
-  return spelling !== undefined && name === usual ? respelled(field.name, spelling) : name
+  return spelling !== undefined && name === usual && !isNamed ? respelled(field.name, spelling) : name
 }
 
 const emptyOwner: TypeCode = {
@@ -1176,6 +1219,23 @@ function choiceOf(types: readonly Type[], part: (type: Type) => JsonObject): Jso
       : []
   return anyOf([...choice, ...rest])
 }
+
+/** `@JsonUnwrapped(prefix = "old_") Place before` */
+function calledWithin(schema: JsonObject, around: readonly unknown[] = []): JsonObject {
+  const [start = '', end = ''] = around
+  if (!start && !end) return schema
+  const called = (name: unknown) => `${start}${name}${end}`
+  const properties = Object.entries(recordOf(schema.properties))
+  return withProperties(
+    { ...schema, ...withGiven(givenIn(schema).map(called)) },
+    properties.map(([name, one]) => [called(name), one]),
+    listOf(schema.required).map(called),
+  )
+}
+
+/** A text, a list or a map without anything in it. */
+const mayBeEmpty = ({ type, additionalProperties }: JsonObject): boolean =>
+  /^(?:string|array)$/.test(`${type}`) || additionalProperties !== undefined
 
 /** Only a script leaves out what it can call; elsewhere, a function stands for what it will make. */
 const isMethod = (member: Value): boolean =>

@@ -25,6 +25,7 @@ import {
 } from './controllers'
 import { javaFilterPlaces, readWebFilters } from './filter-places'
 import { beanPlace } from './jaxrs-beans'
+import { usualOfJaxrs } from './jaxrs-json'
 import { hasServletAt, notePlace, rootPaths } from './jaxrs-places'
 import { noteAccess } from './jaxrs-sign-in'
 import { laterValues } from './later-values'
@@ -274,6 +275,7 @@ const placeOf = (parameter: Parameter) => parameter.marks.find(({ name }) => Obj
 const isAboutFile = ({ type }: Parameter) => type?.is === 'named' && /ContentDisposition$/.test(type.name)
 
 const dialect: Dialect = {
+  usualJson: usualOfJaxrs,
   argument(parameter, marks, reading) {
     const mark = isAboutFile(parameter) ? undefined : placeOf(parameter)
     // Of values that may come several times there is always a list, if an empty one.

@@ -145,6 +145,7 @@ const places: Record<string, Argument['from']> = {
 }
 
 const dialect: Dialect = {
+  usualJson: () => ({ omits: 'empty' }),
   argument(parameter, marks, reading, schema) {
     const type = parameter.type?.is === 'named' ? parameter.type.name : ''
     const isOptional =

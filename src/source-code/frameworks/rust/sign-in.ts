@@ -169,7 +169,7 @@ export function noteLayers({ tracer, contract, guards, route, path }: Reading): 
     // `Condition::new(settings.needs_password, HttpAuthentication::basic(check))`
     const isOfSettings = around.is === 'outside' && /\bCondition\.new\(\)$/.test(around.path)
     const known = isOfSettings
-      ? found.map((one) => ({ ...one, does: one.does === 'asks' ? 'asks some' : one.does }) as const)
+      ? found.map((one) => (one.does === 'asks' ? ({ ...one, ...leftToSettings } as const) : one))
       : found
     // `option_layer(origins.map(cors))`
     const [whole] = parts.filter((part) => part.is !== 'outside' || !mayLeaveOut.test(part.path))
@@ -258,11 +258,13 @@ function layerBy(tracer: Tracing, layer: Located<'function'>, path: string): Gua
   const mayRefuse = !passes && (asks || isShown || saysUnauthorized)
   // `if settings.key.is_empty() { return next.run(request).await }`
   const asksSome = asks && !isShown && !isRouteUnread
-  return {
-    does: !mayRefuse ? 'passes' : keeps && asks ? 'asks' : asksSome ? 'asks some' : 'unknown',
-    ...waysIn(tracer, layer, found),
-  }
+  const ways = waysIn(tracer, layer, found)
+  if (!mayRefuse) return { does: 'passes', ...ways }
+  if (keeps && asks) return { does: 'asks', ...ways }
+  return asksSome ? { ...leftToSettings, ...ways } : { does: 'unknown', ...ways }
 }
+
+const leftToSettings = { does: 'asks some', isLeftToSettings: true } as const
 
 /** `ApubData<State>` */
 const readsOther = /(?:Path|State|Data|Bytes|Uri|Host|Method|ConnectInfo)$/
