@@ -154,7 +154,7 @@ export function readMethod(
   const usual = dialect.status(reading, code, marks)
   const status = isLater && usual === '204' ? '200' : usual
   const isUsual = !marks.find(code, 'ResponseStatus')
-  const isOfEvents = typeName(code.returns) === 'SseEmitter'
+  const isOfEvents = /"(?:SseEmitter|ServerSentEvent)"/.test(JSON.stringify(code.returns ?? ''))
   const mediaType = dialect.produces(code, type, marks) ?? (isOfEvents ? 'text/event-stream' : undefined)
   const typed = code.returns && !isLater && { type: code.returns, module, bound: method.bound }
   const said = typed && saysMore(tracer, { ...typed, type: answered(typed.type) }) ? typed : undefined
@@ -454,7 +454,7 @@ function argumentFor(
         return { is: 'input', input }
       }
       if (
-        /^(?:(?:\w*Hash|MultiValue)?Map|JsonNode|ObjectNode|(?:JSON|Json)Object)$/.test(
+        /^(?:(?:\w*Hash|MultiValue|Multivalued)?Map|JsonNode|ObjectNode|(?:JSON|Json)Object)$/.test(
           typeName(parameter.type),
         )
       )

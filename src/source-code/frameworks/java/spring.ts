@@ -39,6 +39,7 @@ import { rootOf } from './jackson'
 import { laterValues } from './later-values'
 import { opensToAll, withMeanings, withMeaningsOf } from './marks'
 import { goTogether } from './modules'
+import { requestParts } from './request-parts'
 import { servletAnswers } from './servlet-answers'
 import { servletRequests } from './servlet-requests'
 import { contextPath, javaServlets, nearestOf, readStart, type Servlet, servletsOf } from './servlets'
@@ -440,6 +441,7 @@ export const spring: Framework = {
     ...springSecurity,
     ...springInterceptors,
     ...javaFilterPlaces,
+    ...requestParts,
     ...springRoutes,
     ...springViews,
     ...answerAdvice,
