@@ -337,6 +337,15 @@ export class Expressions {
         const [only] = parts
         if (one.gives === 'boolean' && parts.length === 1 && only?.is === 'constant' && only.isSure)
           return only
+        // `'/hooks/' in request.url.path`
+        const [sought, whole] = one.isIn ? parts.map((part) => oneOf(part)) : []
+        if (
+          sought?.is === 'text' &&
+          whole?.is === 'text' &&
+          whole.isSure &&
+          !hasHole(sought.text + whole.text)
+        )
+          return decided(whole.text.includes(sought.text))
         // A row of a store is no `Buffer`.
         const isData =
           one.isThing && only?.is === 'shaped' && (only.schema.properties ?? only.schema.$ref) !== undefined

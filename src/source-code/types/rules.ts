@@ -104,6 +104,8 @@ export interface Habits {
   omits?: Omits | undefined
   /** Schemas that replace those of some types within an object, by the names of the types. */
   instead?: Record<string, JsonObject>
+  /** Python: requests may leave out what may be null, as pydantic 1 had it. */
+  lacksNulls?: boolean
   /** Java: also fields without a getter may be written. */
   hasAllFields?: boolean
   /** Java: getters say nothing. */

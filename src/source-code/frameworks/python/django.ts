@@ -23,7 +23,7 @@ import { statusOf } from '../status'
 import { actionNow, serializerNow } from './django-actions'
 import { basesOf, typeOf } from './django-classes'
 import { djangoData, takeAs, takesPart } from './django-data'
-import { ninjaCalls } from './django-ninja'
+import { ninjaCalls, ninjaData } from './django-ninja'
 import { pageKnowledge } from './django-pages'
 import { readAll } from './django-paths'
 import { hasAttribute, safeMethods } from './django-permissions'
@@ -126,7 +126,7 @@ export const djangoRest: Framework = {
   uses: /\burlpatterns\b|^[ \t]*(?:from|import)\s+(?:rest_framework|ninja|ninja_extra)\b/m,
   readAll,
   types: djangoData.types!,
-  derived: djangoData.derived!,
+  derived: { ...djangoData.derived, ...ninjaData.derived },
   calls: {
     ...djangoData.calls,
     ...urlCalls,
@@ -203,6 +203,7 @@ export const djangoRest: Framework = {
   members: {
     ...pageKnowledge.members,
     ...djangoData.members,
+    ...ninjaData.members,
     // Lists are put together: `router.urls + others.urls`.
     'django.router.urls': (self) => list([self]),
     // `CompanyViewSet.archive.mapping`: an action and its methods
