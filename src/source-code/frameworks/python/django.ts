@@ -16,7 +16,7 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
-import { binary, each, string } from '../../types/basics'
+import { binary, each, integer, string } from '../../types/basics'
 import { schemasOf } from '../../types/schemas'
 import type { Framework } from '../framework'
 import { statusOf } from '../status'
@@ -239,6 +239,8 @@ export const djangoRest: Framework = {
       method: (_: Value, { contract }: Call['tracer']) => contract.methodAsked,
       '*': putThere,
     }),
+    ...each('django.File.name django.File.content_type', () => shaped(string)),
+    'django.File.size': () => shaped(integer),
     'django.form.cleaned_data': (self) => Shape.in(self)?.value,
     'django.serializer.data': (self) => Shape.in(self)?.value,
     'django.serializer.errors': () => ({ is: 'shaped', schema: { type: 'object' } }),
