@@ -1,5 +1,5 @@
 import { listOf, recordOf } from '../../../base/record'
-import { plainValue } from '../../libraries/checkers'
+import { plainValue } from '../../libraries/written-schemas'
 import type { SignIn } from '../../program/contract'
 import { fitting } from '../../program/fitting-pattern'
 import type { Native, Tracing } from '../../program/natives'
