@@ -159,7 +159,8 @@ function userOf(way: Way, known: Known, guard: string | undefined): Thing {
   return isMissing(found) ? nobody : found
 }
 
-const nobody: Thing = { ...missing }
+/** Whoever asks it for something fails. */
+export const nobody: Thing = { ...missing }
 
 /** `auth()`, `Auth::guard('api')`, `$this->auth` */
 function authOf(way: Way, known: Known, guard?: string): Thing {

@@ -19,10 +19,13 @@ import { classOf, fieldOf, Marks } from '../marks'
 import type { PathStyle } from '../path-styles'
 import { pluralOf } from '../plural'
 import { joinPaths, type Reading, type Router, Routers } from '../routes'
-import { accessAt, accessFor, noteSignIn } from './symfony-access'
+import { signInsAt } from './symfony-access'
+import { accessFor } from './symfony-anonymous'
 import { routeFiles } from './symfony-files'
-import { groupsIn, shownOf } from './symfony-groups'
+import { guardFor, noteSettings } from './symfony-guards'
 import { settingsIn, withParameters } from './symfony-parameters'
+import { accessBy } from './symfony-permissions'
+import { contextIn, shownOf } from './symfony-serializer'
 import { attributesIn } from './symfony-xml'
 
 // Entities say themselves which operations they have: `#[ApiResource(operations: [new Get(), new Post()])]`.
@@ -254,19 +257,22 @@ const valuesOf = (value: Value): Value[] => {
 
 function read(reading: Reading, code: TypeCode, verb: string, said: Named[]): void {
   const { contract, tracer, path, route } = reading
-  const guards = said.flatMap((one) => one.get('security') ?? [])
-  const access = guards.length > 0 ? accessFor(plainTextOf(guards[0]) ?? '') : undefined
-  const around = accessAt(tracer, contract.method, path)
-  if ([access, around].includes('signed in')) noteSignIn(reading)
-  else if ([access, around].includes('some')) contract.gaps.add('auth-unknown')
-  else contract.isOpen = (access ?? around) === 'everybody'
+  noteSettings(reading, undefined)
+  const [demand] = said.flatMap((one) => one.get('security') ?? [])
+  if (demand) {
+    const text = plainTextOf(demand)
+    const access = text === undefined ? 'unknown' : accessBy(text, (one) => accessFor(tracer, one))
+    contract.guards.push(guardFor(access, signInsAt(tracer, path)))
+  }
+  contract.guards.push({ does: 'answers' })
   const schemas = schemasOf(tracer)
   const isOther = (name: string) => said.some((one) => one.has(name))
   // What an operation says takes the place of what all of them have.
   const contextOf = (name: string) => said.find((one) => one.has(name))?.get(name)
   const schemaFor = (context: string): JsonObject | undefined => {
-    const groups = groupsIn(contextOf(context))
-    return groups && shownOf(tracer, { code, module: route.module }, groups)
+    const said = contextIn(contextOf(context))
+    const isSent = context === 'denormalizationContext'
+    return said && shownOf(tracer, { code, module: route.module }, { ...said, isSent, hasAddresses: true })
   }
   const input = contract.method === 'POST' || contract.method === 'PUT' || contract.method === 'PATCH'
   // Its address names it by a field of its own.

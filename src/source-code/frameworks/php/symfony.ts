@@ -1,5 +1,5 @@
 import { type JsonObject, recordOf } from '../../../base/record'
-import type { Mark, Parameter, TypeCode } from '../../code'
+import type { FunctionCode, Mark, Parameter, TypeCode } from '../../code'
 import { formType, type Reply } from '../../program/contract'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { Noted } from '../../program/once'
@@ -7,11 +7,9 @@ import { moduleOf } from '../../program/program'
 import {
   allOf,
   decided,
-  isKnown,
   type Located,
   type Module,
   membersOf,
-  type Outside,
   object,
   oneOf,
   outside,
@@ -19,22 +17,18 @@ import {
   shaped,
   type Typed,
   text,
-  textOf,
   texts,
   unknown,
   type Value,
 } from '../../program/values'
-import { binary, each, string } from '../../types/basics'
+import { binary, each } from '../../types/basics'
 import { schemasOf } from '../../types/schemas'
-import { answerWith } from '../answered-value'
 import type { Framework } from '../framework'
 import { allMethods, Marks, methodOf } from '../marks'
 import { braces } from '../path-styles'
 import { replyToErrors } from '../replies'
 import { joinPaths, type Reading, type Route, Routers } from '../routes'
-import { statusOf } from '../status'
 import { notePhpDocumented } from './documented'
-import { readSecurityCode, securityCalls } from './symfony-access'
 import { addDescribed, addResources, entityRouter, operationCalls } from './symfony-api-platform'
 import { collectionCalls } from './symfony-collections'
 import { configuratorCalls, readConfigured } from './symfony-configurator'
@@ -42,8 +36,11 @@ import { routeFiles } from './symfony-files'
 import { formCalls } from './symfony-forms'
 import { folderOfFrontController } from './symfony-front-controllers'
 import { noteGuards, noteSettings } from './symfony-guards'
-import { normalizedTypes } from './symfony-normalizers'
+import { methodOfLogin, noteLogin } from './symfony-logins'
 import { withParameters } from './symfony-parameters'
+import { answerReturned, isMostlyUntold, responseCalls, responseMembers } from './symfony-responses'
+import { readSecurityCode, securityCalls } from './symfony-security-code'
+import { normalizedTypes, serializerKeys } from './symfony-serializer'
 
 /** The variables in the address of the route that is being read. */
 const variablesNow = new Noted<readonly string[]>()
@@ -108,6 +105,7 @@ function handlerNamed(
     read: (reading) => {
       const usual = usualAnswer(said, isMoved)
       if (usual) reading.contract.reply(usual)
+      if (!(type && handler) && noteLogin(reading, name)) return
       if (type && handler) readMethod(reading, new Marks(tracer, type.module), type.code, handler, name)
       else {
         noteSettings(reading, name)
@@ -130,7 +128,8 @@ function readAll(tracer: Tracing): void {
       withParameters(tracer, path),
       object(Object.entries(rules).map(([key, rule]) => [key, text(rule)])),
     )
-    for (const method of methods) {
+    const isAny = methods.length === 1 && methods[0] === '*'
+    for (const method of isAny ? [methodOfLogin(tracer, path, name) ?? '*'] : methods) {
       router.add({
         is: 'route',
         route: {
@@ -199,7 +198,7 @@ function read(tracer: Tracing, module: Module): void {
       )
       const methods = verb ? [verb] : said
       const starts = outer ? marks.paths(outer, 'path') : ['']
-      const name = plainTextOf(at.named(mark, 'name'))
+      const name = nameOf(type, handler.code, textNamed(marks, outer), textNamed(at, mark))
       const folder = folderOfFrontController(tracer, name)
       const ends = at.paths(mark, 'path')
       const isPaired = starts.length > 1 && starts.length === ends.length
@@ -226,6 +225,24 @@ function read(tracer: Tracing, module: Module): void {
       }
     }
   }
+}
+
+const textNamed = (marks: Marks, mark: Mark | undefined) => plainTextOf(marks.named(mark, 'name'))
+
+/** What a route is called, which has the names of its class and method if it says none: `app_order_show`. */
+function nameOf(
+  { code, module }: Located<'type'>,
+  { name }: FunctionCode,
+  start = '',
+  own = [module.code.space.replaceAll('\\', '_'), code.name, name === '__invoke' ? [] : name]
+    .flat()
+    .join('_')
+    .toLowerCase()
+    .replace(/(?:bundle|controller)_/g, '_')
+    .replace(/action$/, '')
+    .replaceAll('__', '_'),
+): string {
+  return start + own
 }
 
 /** What stands above a class is written right before: `/users` and `.{_format}`. */
@@ -269,7 +286,9 @@ function readMethod(
   const { code } = handler
   const asking = [code, type].flatMap((one) => marks.all(one, 'IsGranted', 'Security'))
   const others = [...type.marks, ...code.marks].filter(({ name }) => !saysPlace.test(name))
-  noteGuards(reading, { asking, others }, handler, name)
+  const login = noteLogin(reading, name)
+  if (login === 'answers') return
+  if (!login) noteGuards(reading, marks, asking, others, handler, name)
   const variables = variablesIn(reading.route.path)
   variablesNow.set(tracer, variables)
   const args = code.parameters.map((parameter) =>
@@ -279,31 +298,8 @@ function readMethod(
   tracer.thrown = []
   const value = tracer.call(handler, args, handler.scope.module)
   contract.isFollowed = true
-  const answer = answerWith(contract)
-  // `#[Template('orders.html.twig')]` makes a page of what is no response yet.
-  const isShown = marks.find(code, 'Template') !== undefined
-  for (const one of allOf(value)) {
-    const isResponse = one.is === 'outside' && one.path === 'symfony.Response'
-    if (isTemplate(one) || (isShown && !isResponse))
-      contract.reply({ schema: { type: 'string' }, mediaType: 'text/html' })
-    else if (leadsOn(one)) contract.reply({ status: '302' })
-    else if (!isResponse) answer(one)
-    else {
-      const { status = '200', value: body, mediaType } = one.data as Made
-      contract.reply({
-        status,
-        ...(body && status !== '204' && { value: body, mediaType: mediaType ?? 'application/json' }),
-      })
-    }
-  }
-  // `return isPaid ? redirect : $this->forms->handle($order)`: what is answered mostly isn't told.
-  const told = allOf(value).filter(
-    (one) => one.is !== 'outside' || one.path === 'symfony.Response' || leadsOn(one),
-  )
-  const isOther = (one: Value) =>
-    one.is !== 'outside' || !(leadsOn(one) || /^3/.test((one.data as Made).status ?? ''))
-  if (told.length > 0 && told.length < allOf(value).length && !told.some(isOther))
-    contract.gaps.add('response-unknown')
+  answerReturned(reading, value, marks, code.marks)
+  if (isMostlyUntold(value)) contract.gaps.add('response-unknown')
   const isFollowed = tracer.thrown.length > 0 || contract.replies.length > lacking
   replyToErrors(reading)
   // That an entity may not be there is not all that is answered, though the rest couldn't be followed.
@@ -315,16 +311,6 @@ function readMethod(
   for (const input of isForm ? contract.body.members.values() : []) if (input.isUntold) input.schema = texts
   notePhpDocumented(reading, handler)
 }
-
-/** `return new Template('orders.html.twig', $params)`: a listener of the program makes a page of it. */
-const isTemplate = (value: Value): boolean =>
-  value.is === 'object' &&
-  value.type !== undefined &&
-  [...value.members.values()].some((one) => textOf(one)?.endsWith('.twig'))
-
-/** What a function of type `RedirectResponse` gives, whose code isn't here */
-const leadsOn = (value: Value): boolean =>
-  value.is === 'outside' && /(?:^|\\)RedirectResponse$/.test(value.path)
 
 const variablesIn = (path: string) => [...path.matchAll(/\{!?(\w+)/g)].map(([, name]) => name!)
 
@@ -405,46 +391,6 @@ function mappedIn(marks: Marks, { marks: own }: Parameter): [variable: string, f
 
 const isEntity = ({ marks }: TypeCode) => marks.some(({ name }) => /^(?:Entity|Document)$/.test(name))
 
-interface Made {
-  status?: string
-  value?: Value
-  mediaType?: string
-}
-
-const made =
-  (mediaType: string | undefined, usual?: string): Native =>
-  ({ args, named }) => {
-    const value = named.get('data') ?? named.get('content') ?? args[0]
-    const status = statusOf(named.get('status') ?? args[1]) ?? usual
-    const isNothing =
-      !value || (value.is === 'constant' && value.value === null) || (value.is === 'text' && !value.text)
-    return outside('symfony.Response', {
-      data: {
-        ...(status && { status }),
-        ...(!isNothing && { value }),
-        ...(mediaType && { mediaType }),
-      } satisfies Made,
-    })
-  }
-
-/** Of another package: `$viewHandler->handle(new View($order, 200))`. */
-const viewCalls: Record<string, Native> = {
-  ...each('View View.create', made('application/json')),
-  ...each('any.handleView ViewHandlerInterface.handle ViewHandler.handle', (({ args }) => args[0]) as Native),
-  'symfony.Response.setContent': ({ self, args: [value] }) => {
-    const made = (self as Outside).data as Made
-    made.value = isKnown(value) ? value : shaped(string)
-    return self
-  },
-  // Which of its fields are shown is said elsewhere.
-  'symfony.Response.getContext': ({ self }) => outside('symfony.Context', { data: self }),
-  ...each('symfony.Context.setGroups symfony.Context.addGroup symfony.Context.addGroups', (({ self }) => {
-    const { data } = (self as Outside).data as Outside
-    if ((data as Made).value) (data as Made).value = unknown
-    return self
-  }) as Native),
-}
-
 /** `$request->query->get('page')` */
 const bags = ['query', 'request', 'headers', 'cookies', 'files', 'attributes']
 
@@ -475,16 +421,6 @@ const found: Native = (call) => {
   return type
     ? { is: 'instance', typed: { type: { is: 'named', name: type.code.name, of: [] }, module: type.module } }
     : unknown
-}
-
-/** Texts, numbers, and lists and maps of them, which every serializer writes alike. */
-const isPlain = (value: Value | undefined, depth = 0): boolean => {
-  const parts = value?.is === 'either' ? value.of : value?.is === 'list' ? value.items : undefined
-  if (depth > 5 || !value) return false
-  if (parts) return parts.every((one) => isPlain(one, depth + 1))
-  if (value.is === 'object')
-    return !value.type && !value.like && [...value.members.values()].every((one) => isPlain(one, depth + 1))
-  return /^(?:text|constant|shaped|input)$/.test(value.is)
 }
 
 /** `return $this->forward('App\\Controller\\OrderController::show', ['id' => $id])`: another handler answers. */
@@ -521,32 +457,7 @@ export const symfony: Framework = {
       const type = [...module.types.values()].find(({ code }) => code.methods.includes(handler.code))
       if (type) readMethod(reading, new Marks(reading.tracer, module), type.code, handler)
     }, style),
-    // Of the controller, the templates, the router and the translator
-    ...each(
-      'any.renderView any.renderBlockView any.generateUrl any.trans Environment.render Environment.renderBlock UrlGeneratorInterface.generate RouterInterface.generate',
-      () => shaped(string),
-    ),
-    ...each('json AbstractController.json JsonResponse', made('application/json')),
-    'JsonResponse.fromJsonString': made('application/json'),
-    ...each('Response', made('text/html')),
-    ...each('render AbstractController.render', () =>
-      outside('symfony.Response', {
-        data: { value: shaped({ type: 'string' }), mediaType: 'text/html' } satisfies Made,
-      }),
-    ),
-    ...each('file AbstractController.file BinaryFileResponse StreamedResponse', () =>
-      outside('symfony.Response', {
-        data: { value: shaped(binary), mediaType: 'application/octet-stream' } satisfies Made,
-      }),
-    ),
-    ...each('redirect redirectToRoute RedirectResponse AbstractController.redirectToRoute', (({
-      args,
-      named,
-    }) => {
-      const status = statusOf(named.get('status') ?? args.find((one) => one.is === 'constant')) ?? '302'
-      return outside('symfony.Response', { data: { status } satisfies Made })
-    }) as Native),
-    ...viewCalls,
+    ...responseCalls,
     ...each('forward AbstractController.forward', forward),
     ...each('createNotFoundException AbstractController.createNotFoundException', fail('404')),
     ...each('createAccessDeniedException AbstractController.createAccessDeniedException', fail('403')),
@@ -556,17 +467,6 @@ export const symfony: Framework = {
       tracer.contract.gaps.add('auth-unknown')
       return unknown
     }) as Native),
-    ...methodsOf(['symfony.Response'], {
-      setStatusCode: ({ self, args }) => {
-        const status = statusOf(args[0])
-        if (status) ((self as Outside).data as Made).status = status
-        return self
-      },
-      ...each('setData setJson', (({ self, args }) => {
-        if (args[0]) ((self as Outside).data as Made).value = args[0]
-        return self
-      }) as Native),
-    }),
     ...methodsOf(['symfony.Request'], {
       ...each('getContent toArray getPayload', (({ tracer }) => ({
         is: 'input',
@@ -615,11 +515,6 @@ export const symfony: Framework = {
       from.input.typed = typed
       return tracer.instance(typed)
     }) as Native),
-    // Another package has an interface of that name, which writes things in its own way.
-    'SerializerInterface.serialize': ({ args, module }) =>
-      module.code.imports.some(({ from }) => from.startsWith('JMS\\')) && !isPlain(args[0])
-        ? unknown
-        : (args[0] ?? unknown),
     ...each('EntityManagerInterface.getRepository ManagerRegistry.getRepository', (({ args }) =>
       outside('symfony.Repository', { data: args[0] })) as Native),
     ...methodsOf(['symfony.Repository'], {
@@ -643,6 +538,8 @@ export const symfony: Framework = {
     })) as Native),
   },
   members: {
+    ...responseMembers,
+    ...serializerKeys,
     ...Object.fromEntries(
       Object.entries(patterns).map(([name, pattern]) => [`Requirement.${name}`, () => text(pattern)]),
     ),
