@@ -25,15 +25,12 @@ export function applyResolution(
   // What another file says is not ours to change.
   if (isSchema(bodySchema) && !isReference(operation.requestBody)) {
     closed.add('body-unknown')
-    if (isNothing(bodySchema)) delete changed.requestBody
-    else {
-      changed.requestBody = {
-        ...operation.requestBody,
-        ...(operation.requestBody ? {} : { required: true }),
-        content: withSchema(operation.requestBody?.content, bodySchema, schemas),
-      }
-    }
-    const content = changed.requestBody?.content ?? []
+    const { content: known, ...rest } = operation.requestBody ?? { required: true }
+    const content = isNothing(bodySchema)
+      ? without(known, bodySchema)
+      : withSchema(known, bodySchema, schemas)
+    if (content.length > 0) changed.requestBody = { ...rest, content }
+    else delete changed.requestBody
     if (content.every(({ schema }) => schemas.saysAll(schema, 'readOnly'))) closed.add('body-schema-unknown')
   }
   for (const [place, schema] of [
@@ -44,12 +41,14 @@ export function applyResolution(
     if (!isRecord(schema) || !(schema.properties ?? schema.type) || schema.additionalProperties) continue
     changed.parameters = withParameters(changed.parameters, place, schema, schemas)
     closed.add(`${place}-unknown`)
+    if (changed.parameters.every((one) => one.in !== 'path' || schemas.saysAll(one.schema)))
+      closed.add('path-param-untyped')
   }
   const replies = Object.entries(recordOf(responseSchemas)).filter(
-    ([status, schema]) => isStatus(status) && isSchema(schema),
+    ([status, schema]) => isStatus(status) && (schema === null || isSchema(schema)),
   )
   if (replies.length > 0) {
-    changed.responses = withReplies(operation, replies as [string, JsonObject][], schemas)
+    changed.responses = withReplies(operation, replies as [string, JsonObject | null][], schemas)
     // Refusals alone are no answer, and their bodies are often unclear.
     const answers = changed.responses.filter(({ statusCode }) => !/^[45]/.test(statusCode))
     if (answers.length > 0) closed.add('response-unknown')
@@ -120,6 +119,10 @@ function withSchema(
   )
 }
 
+/** `{ "not": {}, "contentMediaType": "multipart/form-data" }` takes out only that one. */
+const without = (content: readonly ScanMedia[] = [], { contentMediaType }: JsonObject): ScanMedia[] =>
+  contentMediaType === undefined ? [] : content.filter(({ mediaType }) => mediaType !== contentMediaType)
+
 function withParameters(
   parameters: readonly Parameter[],
   place: string,
@@ -133,9 +136,12 @@ function withParameters(
   )
   const kept = parameters.flatMap((parameter): Parameter[] => {
     const name = parameter.name ?? ''
-    const schema = parameter.in === place ? proposed.get(name) : undefined
+    // Types of variables in the path come with the query.
+    const isOfPath = parameter.in === 'path' && place === 'query'
+    const schema = isOfPath || parameter.in === place ? proposed.get(name) : undefined
     if (!schema) return [parameter]
     proposed.delete(name)
+    if (isOfPath) return [{ ...parameter, schema: schemas.inferred(parameter.schema, schema as JsonObject) }]
     if (isNothing(schema)) return []
     return [
       {
@@ -164,31 +170,36 @@ function withParameters(
 /** OpenAPI says these elsewhere. */
 const isNoParameter = /^(?:accept|content-type|authorization)$/i
 
+/** @param replies by their status; null for one that is never answered */
 function withReplies(
   { responses }: ScanOperation,
-  replies: [string, JsonObject][],
+  replies: [string, JsonObject | null][],
   schemas: ProposedSchemas,
 ): ScanResponse[] {
   const proposed = new Map(replies)
   // Any other answer that is not there says nothing.
   const isGone = ({ statusCode }: ScanResponse) =>
-    statusCode === 'default' && isNothing(proposed.get('default'))
+    proposed.get(statusCode) === null || (statusCode === 'default' && isNothing(proposed.get('default')))
   const known = responses.filter((response) => !isSame(response, untoldResponse) && !isGone(response))
   const kept = known.map((response) => {
     const schema = proposed.get(response.statusCode)
     proposed.delete(response.statusCode)
     if (!schema || isReference(response)) return response
-    const { content, ...rest } = response
-    return isNothing(schema) ? rest : { ...rest, content: withSchema(content, schema, schemas) }
+    const { content: all, ...rest } = response
+    const content = isNothing(schema) ? without(all, schema) : withSchema(all, schema, schemas)
+    return content.length > 0 ? { ...rest, content } : rest
   })
   if (isNothing(proposed.get('default'))) proposed.delete('default')
-  const added = [...proposed].map(
-    ([statusCode, schema]): ScanResponse => ({
-      statusCode,
-      description:
-        typeof recordOf(schema).description === 'string' ? String(recordOf(schema).description) : 'Response',
-      ...(!isNothing(schema) && { content: withSchema(undefined, schema, schemas) }),
-    }),
+  const added = [...proposed].flatMap(([statusCode, schema]): ScanResponse[] =>
+    schema
+      ? [
+          {
+            statusCode,
+            description: typeof schema.description === 'string' ? schema.description : 'Response',
+            ...(!isNothing(schema) && { content: withSchema(undefined, schema, schemas) }),
+          },
+        ]
+      : [],
   )
   return [...kept, ...added]
 }

@@ -51,10 +51,27 @@ const functions: Record<LanguageId, RegExp> = {
 
 const plain = (text: string) => text.replace(/[^a-z0-9]/gi, '').toLowerCase()
 
-/** `property-naming-strategy: SNAKE_CASE`, `options.PropertyNamingPolicy = null`; what names columns says nothing of answers. */
-const naming = /^.*(?:property[-_]?naming|naming[-_]?(?:strateg|polic))\w*(?:\.\w+)?[ "']*[:=(].*$/gim
-const isOther = /hibernate|doctrine|\borm\b|physical|implicit|@JsonNaming|^\s*(?:\/\/|\*|#)/i
-const mostRules = 3
+/**
+ * What says how a program writes its answers: `property-naming-strategy: SNAKE_CASE`, `options.PropertyNamingPolicy = null`,
+ * `mapper.setSerializationInclusion(NON_NULL)`, `pydantic==1.10`
+ */
+const writing =
+  /(?:(?:property[-_]?naming|naming[-_]?(?:strateg|polic))\w*(?:\.\w+)?[ "']*[:=(]|inclusion\b|\bset_?mix_?ins?\(|add_?mix_?in\(|ignore_?condition|null_?value_?handling|\bconverters\.add\(|contract_?resolver|write[-_]dates|\bwithout_?wrapping\(|rotate_refresh|^\s*["']?pydantic\b)/gim
+/** What names columns says nothing of answers, nor does what holds for a single class. */
+const isOther =
+  /hibernate|doctrine|schema\.Naming|\borm\b|physical|implicit|@Json|^\s*(?:\/\/|\*|#)|^import\b|^using\b/i
+/** Caches and clients write for nobody who calls. */
+const isForItself = /cache|client|seed|test/i
+const mostRules = 8
+const longestRule = 200
+
+const linesWith = (words: RegExp, text: string): string[] => {
+  const found = Array.from(text.matchAll(words), ({ index }) => {
+    const end = text.indexOf('\n', index + 1)
+    return text.slice(text.lastIndexOf('\n', index) + 1, end < 0 ? undefined : end)
+  })
+  return [...new Set(found)].filter((line) => line.length <= longestRule && !isOther.test(line))
+}
 
 /** Finds functions and types by their names alone, for where nobody tells what something is called on. */
 export class Definitions {
@@ -62,7 +79,7 @@ export class Definitions {
   readonly #functions: Index = new Map()
 
   readonly #members: Index = new Map()
-  readonly #naming = new Map<LanguageId, readonly string[]>()
+  readonly #writing = new Map<LanguageId, readonly string[]>()
 
   constructor(private readonly program: Program) {}
 
@@ -88,20 +105,17 @@ export class Definitions {
     return all.length <= mostMeant && /.[A-Z_]/.test(name) ? all : []
   }
 
-  /** The lines that say how a program spells names in its answers, each after its place. */
-  naming({ language }: Module): readonly string[] {
-    return onceIn(this.#naming, language, () => {
+  /** The lines that say how a program writes its answers, each after its place. */
+  writing({ language }: Module): readonly string[] {
+    return onceIn(this.#writing, language, () => {
       const files = this.program.paths.filter(
         (path) => languageOf(path)?.id === language && !isTestFile(path),
       )
       const settings = [...this.program.settings].map(([path, text]) => ({ path, text }))
       const all = [...settings, ...files.map((path) => ({ path, text: this.#textOf(path) }))]
       return all
-        .flatMap(({ path, text }) =>
-          (text.match(naming) ?? [])
-            .filter((line) => !isOther.test(line))
-            .map((line) => `--- ${path} ---\n${line}`),
-        )
+        .filter(({ path }) => !isForItself.test(path))
+        .flatMap(({ path, text }) => linesWith(writing, text).map((line) => `--- ${path} ---\n${line}`))
         .slice(0, mostRules)
     })
   }

@@ -28,6 +28,10 @@ const isOfRefusal = {
 const isActing = /(?:service|repository|controller|handler|manager|client|provider|factory|state)(?:impl)?$/i
 const isOfRequest = /(?:request|command|input|params|query)$/i
 
+/** What lies there serves all operations, and says something only of those that are there for it. */
+const isBehind =
+  /(?:^|[/_.-])(?:auth\w*|identity\w*|jwt\w*|json_?web_?token|secrets?|log(?:s|ger|ging)?|tracing|telemetry|metrics|migrations)(?=[/_.-]|$)/i
+
 /** Finds the code that tells what operations take and answer. */
 class HandlerSources {
   readonly #excerpts: Excerpts
@@ -48,6 +52,9 @@ class HandlerSources {
    */
   of(route: Route, helpers: Contract['helpers'], room: number, open: OpenParts): string {
     const functions = this.#byName(helpers)
+    const isForIt = isBehind.test(route.module.path)
+    const detour = (part: Part) =>
+      !isForIt && isBehind.test(part.module.path) ? farthest - 1 : detourTo(part, open)
     const last = this.#wrapper(route)
     const shown = new ShownParts(room, (part, most) => this.#distances.nearest(part, open, most), last)
     const waiting = new Map<string, { part: Part; distance: number }>()
@@ -65,7 +72,7 @@ class HandlerSources {
         if (!one) continue
         for (const [word, far] of this.#distances.of(one, open, distance))
           for (const next of this.#meantBy(word, one, functions))
-            wait(next, far + lengthOf(next) + detourTo(next, open))
+            wait(next, far + lengthOf(next) + detour(next))
       }
     }
     for (const [at, part] of this.#start(route).entries()) wait(part, at / 100)
@@ -75,11 +82,11 @@ class HandlerSources {
     for (const part of [...functions.values()].flat()) {
       const isOther =
         isPiece.test(part.text) || named.has(placeOf(part)) || (!open.isAsked && /\bnext\b/.test(part.text))
-      if (!isOther) wait(part, 2 + lengthOf(part) + detourTo(part, open))
+      if (!isOther) wait(part, 2 + lengthOf(part) + detour(part))
     }
     follow()
     if (last) shown.add(last)
-    return [shown.text, ...this.#named.definitions.naming(route.module)].join('\n\n')
+    return [shown.text, ...this.#named.definitions.writing(route.module)].join('\n\n')
   }
 
   #byName(helpers: Contract['helpers']): ReadonlyMap<string, Part[]> {

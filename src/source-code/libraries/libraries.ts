@@ -19,6 +19,7 @@ import { pythonLibrary } from './python'
 import { pythonBodies } from './python-bodies'
 import { pythonEntryPoints } from './python-entry-points'
 import { pythonFiles } from './python-files'
+import { pythonPydantic } from './python-pydantic'
 import { pythonRequests } from './python-requests'
 import { pythonSchemas } from './python-schemas'
 import { pythonSpectacular } from './python-spectacular'
@@ -60,6 +61,7 @@ const libraries: Record<LanguageId, readonly Knowledge[]> = {
   ],
   python: [
     pythonLibrary,
+    pythonPydantic,
     pythonBodies,
     pythonRequests,
     pythonSchemas,

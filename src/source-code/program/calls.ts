@@ -360,6 +360,7 @@ export class Calls {
           this.#follow({ ...method, self: one }, this.tracer.callOf([], call.module, call.line))
     }
     const name = to && call.module.language === 'go' ? lastOf(to.path) : ''
+    this.tracer.contract.isChecked ||= /valid/i.test(name)
     const read = readsBody.test(name) ? this.native('http.Request.read', call) : undefined
     const written = writesJson.test(name) ? this.natives.get('http.ResponseWriter.write')?.(call) : undefined
     if (read ?? written) return read ?? written!

@@ -118,6 +118,8 @@ export class Contract {
 
   /** The groups of constraints that the request body is checked for; undefined stands for all. */
   groups: readonly string[] | undefined
+  /** The code has something checked by the constraints of its type. */
+  isChecked = false
 
   /** The program says that this operation is public. */
   isOpen = false

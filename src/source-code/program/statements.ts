@@ -276,7 +276,7 @@ export class Statements {
                 this.#ask(one, scope)
             }
           // `if !store.isOpen() { w.WriteHeader(204); return }`: who asks for something hasn't got it.
-          const failure = contract.method === 'GET' ? /^(?:[45]|204)/ : /^[45]/
+          const failure = contract.method === 'GET' ? /^(?:[45]|204|304)/ : /^[45]/
           const isFailed = said.length > 0 && said.every((one) => failure.test(one))
           frame.isSplit ||= !isRefused && !isFailed && !asksForError(when)
         }

@@ -1,3 +1,4 @@
+import type { Located } from '../../program/values'
 import { End, Thrown } from '../../sign-in/anonymous/ends'
 import { errorOf } from '../../sign-in/anonymous/foreign'
 import { wordsIn } from '../../sign-in/anonymous/responses'
@@ -52,6 +53,8 @@ export interface Kept {
   readonly cookie: string | undefined
   /** Contexts of the program's own that are put around it, by their types. */
   readonly own: Map<unknown, Of<'object'>>
+  /** What a function gets that asks for parts of the request. */
+  given(to: Located<'function'>): Thing[]
 }
 
 const requests = new WeakMap<Way, Kept>()
@@ -422,6 +425,10 @@ export function goRequest(way: Way, asked: Asked, cookie?: string): Handed {
     context,
     cookie,
     own: new Map(),
+    given: (to) =>
+      to.code.parameters.map(
+        ({ type }, at) => partFor(JSON.stringify(type ?? '')) ?? kept.carried?.[at] ?? unknown,
+      ),
   }
   requests.set(way, kept)
   const handed = new Map<string, Thing>()

@@ -22,12 +22,14 @@ import {
   type Value,
 } from '../../program/values'
 import { binary, each, markOf, string } from '../../types/basics'
-import { goLimits, goName, isNeeded } from '../../types/go'
+import { goLimits, goName, neededBy } from '../../types/go'
 import { schemasOf } from '../../types/schemas'
 import { statusesOf, statusOf } from '../status'
+import { checkedLater } from './checked'
 import { negroni } from './negroni'
 import { isWriter, nextHandler, passOn } from './own-chains'
 import { packagedHandlers } from './packaged'
+import { packagedGuards } from './packaged-guards'
 import { itself, readdressed, request, routerIn, serve, serveWith, stripped, writer } from './served'
 
 // What the frameworks of Go have in common: handlers get a writer and a request, or one context that has both.
@@ -60,7 +62,8 @@ export function replyWithBytes(
 ): void {
   const mediaType = plainTextOf(type) ?? 'application/octet-stream'
   const one = oneOf(bytes)
-  const written = one.is === 'outside' && one.path === 'json.text' ? (one.data as Value) : unknown
+  const isMade = one.is === 'outside' && one.path === 'json.text'
+  const written = isMade ? (one.data as Value) : (jsonIn([one]) ?? unknown)
   const isJson = /\bjson\b/.test(mediaType)
   replyWith(contract, status, isJson ? written : { is: 'shaped', schema: binary }, mediaType)
 }
@@ -225,6 +228,18 @@ const partsOfForm =
     return { is: 'input' as const, input: new Input({ type: 'array', items }, members) }
   }
 
+const checked: Native = ({ tracer }) => {
+  tracer.contract.isChecked = true
+  return undefined
+}
+
+/** `schema.NewDecoder().Decode(&filter, r.URL.Query())` */
+const decodedForm: Native = (call) => {
+  const [into, from] = call.args.map(oneOf)
+  if (from?.is === 'input') bindFields(call, into, 'schema', from.input)
+  return unknown
+}
+
 /** What a struct is filled with, field by field as its tags say. */
 export function bindFields(
   call: Pick<Call, 'tracer'>,
@@ -255,7 +270,9 @@ export function bindFields(
       }
       const member = input.get(called.name)
       member.schema = { ...schemas.ofType({ type, module }), ...goLimits(field) }
-      member.required = isNeeded(field)
+      const by = neededBy(field)
+      member.required = by !== undefined || called.rest.includes('required')
+      if (by === 'validate') checkedLater(tracer).set(member, tracer.contract)
     }
   }
   if (typed) note(typed)
@@ -285,6 +302,31 @@ export function replyWith(
   for (const one of value ? allOf(value) : [undefined])
     for (const status of said)
       contract.reply({ ...(status && { status }), ...(one && { value: one, mediaType }) })
+}
+
+/** `csv.NewWriter(w)`, `png.Encode(w, picture)`: what they write is known by their kind alone. */
+const writes =
+  (mediaType: string, schema: typeof string): Native =>
+  ({ tracer: { contract }, args }) => {
+    if (!args.some((one) => isWriter(one))) return undefined
+    contract.reply({ schema, mediaType: contract.mediaType ?? mediaType })
+    return unknown
+  }
+
+/** Writers around the one that answers. */
+const streams: NonNullable<Knowledge['calls']> = {
+  'csv.NewWriter': writes('text/csv', string),
+  'zip.NewWriter': writes('application/zip', binary),
+  'tar.NewWriter': writes('application/x-tar', binary),
+  'png.Encode': writes('image/png', binary),
+  'jpeg.Encode': writes('image/jpeg', binary),
+  ...each('gzip.NewWriter gzip.NewWriterLevel bufio.NewWriter', (({ args }) => args[0]) as Native),
+  'xml.NewEncoder': ({ args }) => outside('xml.Encoder', { data: args[0] }),
+  'xml.Encoder.Encode': ({ tracer, args, self }) => {
+    if (self?.is === 'outside' && isWriter(self.data as Value | undefined))
+      tracer.contract.reply({ value: args[0] ?? unknown, mediaType: 'application/xml' })
+    return unknown
+  },
 }
 
 /** `page.Execute(w, users)`, `pages.ExecuteTemplate(w, "users", users)` */
@@ -385,6 +427,13 @@ export const httpKnowledge: Knowledge = {
       return unknown
     },
     'http.SetCookie': () => unknown,
+    'http.RedirectHandler': ({ args }) =>
+      outside('http.RedirectHandler()', { data: statusOf(args[1]) ?? '302' }),
+    'http.RedirectHandler()': ({ tracer, data }) => {
+      tracer.contract.reply({ status: String(data) })
+      return unknown
+    },
+    ...each('http.TimeoutHandler http.MaxBytesHandler http.AllowQuerySemicolons', itself),
     // What is asked of another server has the same type as what this one is asked.
     ...each('http.NewRequest http.NewRequestWithContext', () =>
       list([outside('http.OutgoingRequest', { data: true }), unknown]),
@@ -403,6 +452,7 @@ export const httpKnowledge: Knowledge = {
     }) as Native),
     ...negroni.calls,
     ...packagedHandlers,
+    ...packagedGuards,
     [nextHandler]: passOn,
     ...each('alice.New chi.Chain', chained(true)),
     ...each(`${chain}.Append ${chain}.Extend`, chained()),
@@ -412,7 +462,11 @@ export const httpKnowledge: Knowledge = {
       itself,
     ),
     'any.ServeHTTP': serveWith,
+    ...streams,
+    'schema.NewDecoder': () => outside('schema.Decoder'),
+    'schema.Decoder.Decode': decodedForm,
     ...each('any.Execute any.ExecuteTemplate', page),
+    ...each('any.Struct any.StructCtx any.Validate any.ValidateStruct', checked),
     ...each('io.Copy io.CopyN io.CopyBuffer', copied),
     'any.WriteTo': (call) => (call.args.some((one) => isWriter(one)) ? copied(call) : unknown),
     // `component.Render(r.Context(), w)`

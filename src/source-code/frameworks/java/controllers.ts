@@ -1,4 +1,5 @@
 import { isRecord, type JsonObject, recordOf } from '../../../base/record'
+import { templateNames } from '../../../openapi/path-template'
 import type { Field, FunctionCode, Mark, Parameter, Type, TypeCode } from '../../code'
 import { jsonText } from '../../libraries/java-json'
 import type { Reply, SignIn } from '../../program/contract'
@@ -38,11 +39,13 @@ import { statusNamed, statusOf } from '../status'
 import { adviceGives, areWrapped } from './answer-wraps'
 import { resolved, resolverFor } from './argument-resolvers'
 import { asyncResponse, resumed } from './async-answers'
+import { bindingOf } from './bound-fields'
 import { documentedBy } from './documented'
 import { annotated } from './filter-outcomes'
 import { areWatched, letsIn } from './filters'
 import { handlerAlone, isToldErrors } from './handler-guard'
-import { noteJackson, noteNumbers, sentInstead, type Usual, wrapperOf } from './jackson'
+import { noteNumbers, sentInstead, viewsOf, wrapperOf } from './jackson'
+import { noteJson, type Usual } from './json-habits'
 import { asksForSignIn, saysNo } from './marks'
 import { asksItself } from './own-checks'
 import { promisedIn } from './promised-answers'
@@ -115,7 +118,7 @@ export function readMethod(
   const { code } = method
   const { module } = method.scope
   const marks = new Marks(tracer, module, type)
-  noteJackson(tracer, module.path, dialect.usualJson?.(tracer, module.path))
+  noteJson(tracer, module.path, dialect.usualJson?.(tracer, module.path))
   noteConstraints(tracer)
   noteWords(reading, marks, type, code)
   annotated.set(tracer, { method: code.marks, type: type.marks })
@@ -151,7 +154,7 @@ export function readMethod(
   const usual = dialect.status(reading, code, marks)
   const status = isLater && usual === '204' ? '200' : usual
   const isUsual = !marks.find(code, 'ResponseStatus')
-  const isOfEvents = typeName(code.returns) === 'SseEmitter'
+  const isOfEvents = /"(?:SseEmitter|ServerSentEvent)"/.test(JSON.stringify(code.returns ?? ''))
   const mediaType = dialect.produces(code, type, marks) ?? (isOfEvents ? 'text/event-stream' : undefined)
   const typed = code.returns && !isLater && { type: code.returns, module, bound: method.bound }
   const said = typed && saysMore(tracer, { ...typed, type: answered(typed.type) }) ? typed : undefined
@@ -159,7 +162,17 @@ export function readMethod(
   const isVoid = typed && isNothing(typed.type)
   // A page is made of what the method returns.
   const isPage = mediaType?.startsWith('text/html') === true
+  const views = viewsOf(tracer, marks, marks.find(code, 'JsonView') ?? marks.find(type, 'JsonView'))
   const holds = (given: Value) => {
+    if (!views) return holdsAsSent(given)
+    const schemas = schemasOf(tracer)
+    schemas.habits.views = views
+    const { schema, typed, value, ...rest } = holdsAsSent(given)
+    const seen = schema ?? (typed ? schemas.ofType(typed) : schemas.ofValue(value ?? unknown))
+    schemas.habits.views = undefined
+    return { schema: seen, ...rest }
+  }
+  const holdsAsSent = (given: Value): Pick<Reply, 'value' | 'typed' | 'schema' | 'mediaType'> => {
     const sent = isPage ? given : adviceGives(tracer, module, code, given)
     return sent === given
       ? holdsItself(given)
@@ -262,10 +275,10 @@ function textAsJson(
   if (!written.some(({ maker }) => maker === 'gson')) return { value, mediaType }
   // Gson asks no getters for what an object holds.
   const schemas = schemasOf(tracer)
-  const { hasAllFields = false } = schemas.habits
-  schemas.habits.hasAllFields = true
+  const { hasOnlyFields = false } = schemas.habits
+  schemas.habits.hasOnlyFields = true
   const schema = schemas.ofValue(value)
-  schemas.habits.hasAllFields = hasAllFields
+  schemas.habits.hasOnlyFields = hasOnlyFields
   return { schema, mediaType }
 }
 
@@ -308,7 +321,8 @@ function withNames(schemas: Schemas, said: JsonObject, value: Value): JsonObject
 function filling(tracer: Tracing, typed: Typed, value: Value): Value {
   const schemas = schemasOf(tracer)
   const said = schemas.ofType(typed)
-  if (!holdsUnknown(said, schemas) && !saysOnlyObject(schemas.resolved(said))) return unknown
+  const isNone = value.is === 'constant' && value.value === null
+  if (isNone || (!holdsUnknown(said, schemas) && !saysOnlyObject(schemas.resolved(said)))) return unknown
   return saysNothing(schemas.ofValue(value)) ? unknown : value
 }
 
@@ -423,7 +437,7 @@ function argumentFor(
         return instance
       }
       // `@RequestParam Map<String, String> all` has whatever comes: asked for is what the code takes of it.
-      if (said.name === undefined && /Map$/.test(typeName(parameter.type)))
+      if (said.name === undefined && /Map$|^HttpHeaders$/.test(typeName(parameter.type)))
         return { is: 'input', input: contract[from] }
       return note(contract[from].get(name))
     case 'body': {
@@ -439,7 +453,12 @@ function argumentFor(
         if (isBytes || !consumes?.includes('json')) input.schema = isBytes ? binary : schema
         return { is: 'input', input }
       }
-      if (/^(?:Map|JsonNode|JSONObject)$/.test(typeName(parameter.type))) return { is: 'input', input }
+      if (
+        /^(?:(?:\w*Hash|MultiValue|Multivalued)?Map|JsonNode|ObjectNode|(?:JSON|Json)Object)$/.test(
+          typeName(parameter.type),
+        )
+      )
+        return { is: 'input', input }
       if (typed) {
         input.typed = sentInstead(tracer, typed) ?? typed
         noteNumbers(tracer, contract, typed)
@@ -448,6 +467,7 @@ function argumentFor(
       return instance
     }
     case 'file':
+      if (schema.$ref) contract.groups = groupsChecked(tracer, marks, parameter)
       contract.bodyTypes.delete('application/x-www-form-urlencoded')
       return note(contract.bodyAs('multipart/form-data').get(name))
     case 'form':
@@ -457,20 +477,31 @@ function argumentFor(
       const properties = Object.entries(recordOf(whole.properties)).map(
         ([name, one]) => [name, sentFor(recordOf(one))] as const,
       )
-      const sent = isOfPage ? contract.bodyAs(formOf(contract)) : contract.query
+      // An object with a file comes as a form.
+      if (properties.some(([, one]) => one.format === 'binary')) contract.bodyAs('multipart/form-data')
+      const isSent = isOfPage || contract.bodyTypes.has('multipart/form-data') || isOfForm(consumes)
+      const sent = isSent ? contract.bodyAs(formOf(contract)) : contract.query
       if (properties.length === 0) return note(sent.get(name))
+      const binding = typed && bindingOf(tracer, typed)
       const meaning = typed && tracer.meanings.of(typed)
       const type = meaning?.is === 'defined' ? meaning.code : undefined
       const asked = askedIn(whole, groupsChecked(tracer, marks, parameter))
       for (const [one, property] of properties) {
         if (property.readOnly === true) continue
         const field = type ? fieldBehind(type, one) : one
+        if (binding?.isBound(field) === false) continue
+        // `/cars/{id}` fills the `id` of an object, too.
+        if (templateNames(reading.route.path).includes(field)) {
+          contract.path.get(field).schema = property
+          continue
+        }
         const inner = partsOf(property, schemas)
         for (const [name, part] of inner ?? []) sent.get(`${field}.${name}`).schema = part
         if (inner) continue
         const input = sent.get(field)
         input.schema = property
-        if (asked.includes(one) && !isToldErrors(method.code, parameter)) input.required = true
+        const isNeeded = asked.includes(one) || binding?.isNeeded(field)
+        if (isNeeded && !isToldErrors(method.code, parameter)) input.required = true
       }
       return instance
     }
@@ -481,6 +512,8 @@ function argumentFor(
     }
   }
 }
+
+const isOfForm = (consumes: string | undefined) => /form/.test(consumes ?? '')
 
 const formOf = ({ bodyTypes }: Reading['contract']): string =>
   bodyTypes.has('multipart/form-data') ? 'multipart/form-data' : 'application/x-www-form-urlencoded'

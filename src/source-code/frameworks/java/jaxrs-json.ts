@@ -1,4 +1,4 @@
-import type { Usual } from './jackson'
+import type { Usual } from './json-habits'
 import { goTogether, onceAround } from './modules'
 
 // Servers of JAX-RS write JSON with a package that the build names.

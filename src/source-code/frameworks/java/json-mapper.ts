@@ -1,9 +1,9 @@
-import type { FunctionCode, Type } from '../../code'
+import type { FunctionCode, Type, TypeCode } from '../../code'
 import type { Tracing } from '../../program/natives'
 import { once } from '../../program/once'
 import type { Module } from '../../program/values'
 import { isTestFile } from '../../test-files'
-import { markOf } from '../../types/basics'
+import { argumentOf, markOf } from '../../types/basics'
 import { goTogether, onceAround } from './modules'
 
 // The code with which a program sets up the mapper of Jackson that writes its answers. Others, for a cache or a client, say
@@ -17,9 +17,9 @@ interface Part {
 }
 
 const mayConfigure =
-  /(?:Jackson|Json|Mapper|Module|Mvc|Web|Config\w*|Serializ\w*|Custom\w*|Application|Bootstrap|Provider|Resolver|Factory|Server|Service|App)\w*\.java$/
+  /(?:Jackson|Json|Mixin|MixIn|Mapper|Module|Mvc|Web|Config\w*|Serializ\w*|Custom\w*|Application|Bootstrap|Provider|Resolver|Factory|Server|Service|App)\w*\.java$/
 const speaksOfIt =
-  /\b(?:(?:Object|Json)Mapper(?:Customizer)?|Jackson2ObjectMapperBuilder\w*|MappingJackson\w*|JsonMapperBuilderCustomizer|SimpleModule)\b/
+  /\b(?:(?:Object|Json)Mapper(?:Customizer)?|Jackson2ObjectMapperBuilder\w*|MappingJackson\w*|JsonMapperBuilderCustomizer|SimpleModule|Json(?:Component|Mixin)|(?:FastJson|Gson)\w*Converter|EnableWebMvc|WebMvcConfigurationSupport)\b/
 
 /** Classes that are a mapper, or tell one how to write. */
 const ofMapper =
@@ -50,6 +50,20 @@ function partIn(method: FunctionCode, text: string): Omit<Part, 'path'> | undefi
   return isMore || isGiven || tellsIts.test(text) ? { text } : undefined
 }
 
+/** What Spring Boot finds by itself, as the program would tell it to the mapper. */
+function toldByMarks(type: TypeCode): string | undefined {
+  const mixed = argumentOf(markOf(type, 'JsonMixin'), 'value', 'type')
+  if (mixed)
+    return (mixed.is === 'list' ? mixed.items : [mixed])
+      .map((one) => `mixIn(${one.is === 'type' ? nameOf(one.type) : ''}.class, ${type.name}.class)`)
+      .join('\n')
+  if (markOf(type, 'JsonComponent'))
+    return [type, ...type.inner].map(({ name }) => `addSerializer(new ${name}())`).join('\n')
+  const isAlone =
+    markOf(type, 'EnableWebMvc') ?? type.bases.some((one) => nameOf(one) === 'WebMvcConfigurationSupport')
+  return isAlone ? '@EnableWebMvc' : undefined
+}
+
 /** `return JsonUtils.newMapper()`: what that class says of mappers. */
 function meantBy({ program }: Tracing, text: string): string {
   const named = new Set([...text.matchAll(/\b([A-Z]\w*)(?=\.\w|\(\))/g)].map(([, name]) => name!))
@@ -68,12 +82,16 @@ const partsOf = once((tracer: Tracing): readonly Part[] => {
         program.excerpt(module.path, one.line, one.lastLine)
       if (code.bases.some((base) => ofMapper.test(nameOf(base))) && speaksOfIt.test(textOf(code)))
         return [{ path: module.path, text: textOf(code) }]
-      return code.methods.flatMap((method) => {
-        const part = partIn(method, textOf(method))
-        return part
-          ? [{ ...part, path: module.path, text: `${part.text}\n${meantBy(tracer, part.text)}` }]
-          : []
-      })
+      const told = toldByMarks(code)
+      return [
+        ...(told ? [{ path: module.path, text: told }] : []),
+        ...code.methods.flatMap((method) => {
+          const part = partIn(method, textOf(method))
+          return part
+            ? [{ ...part, path: module.path, text: `${part.text}\n${meantBy(tracer, part.text)}` }]
+            : []
+        }),
+      ]
     })
   return program.paths.flatMap((path) => {
     const isOne =

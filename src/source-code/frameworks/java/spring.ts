@@ -11,12 +11,12 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
-import { each } from '../../types/basics'
+import { each, markOf } from '../../types/basics'
 import { isEmpty } from '../../types/left-open'
 import { schemasOf } from '../../types/schemas'
 import type { Framework } from '../framework'
 import { Marks, meantIn, methodsOfType } from '../marks'
-import { joinPaths, Routers } from '../routes'
+import { joinPaths, type Reading, Routers } from '../routes'
 import { statusOf } from '../status'
 import { answerAdvice, noteWraps } from './answer-wraps'
 import { archivePlace } from './archives'
@@ -39,6 +39,7 @@ import { rootOf } from './jackson'
 import { laterValues } from './later-values'
 import { opensToAll, withMeanings, withMeaningsOf } from './marks'
 import { goTogether } from './modules'
+import { requestParts } from './request-parts'
 import { servletAnswers } from './servlet-answers'
 import { servletRequests } from './servlet-requests'
 import { contextPath, javaServlets, nearestOf, readStart, type Servlet, servletsOf } from './servlets'
@@ -201,6 +202,7 @@ function readController(
                 line: code.line,
                 handlers: [method],
                 read: (reading) => {
+                  noteConditions(reading, own, [around, mark])
                   readMethod(reading, type, method, speaks)
                   if (isSpared(tracer, method)) reading.contract.isWatched = false
                   else noteSecurity(reading)
@@ -209,6 +211,24 @@ function readController(
             })
           }
         }
+      }
+    }
+  }
+}
+
+/** `@GetMapping(params = "mode=fast", headers = "X-Api-Version")`: without these it is another route, or none. */
+function noteConditions({ contract }: Reading, marks: Marks, mappings: readonly (Mark | undefined)[]): void {
+  for (const mapping of mappings) {
+    for (const [name, place] of [
+      ['params', contract.query],
+      ['headers', contract.header],
+    ] as const) {
+      for (const one of marks.named(mapping, name) ? marks.paths(mapping, name) : []) {
+        const [, key, value] = /^([\w.-]+)(?:=(.*))?$/.exec(one) ?? []
+        if (!key || /^(?:accept|content-type)$/i.test(key)) continue
+        const input = place.get(key)
+        input.schema = value === undefined ? { type: 'string' } : { const: value }
+        input.required = true
       }
     }
   }
@@ -265,7 +285,7 @@ function verbsOf(marks: Marks, mark: Mark, shared: readonly string[]): Iterable<
 
 /** What Spring fills in itself. */
 const provided =
-  /^(?:HttpServletRequest|HttpServletResponse|ServerHttpRequest|ServerHttpResponse|ServerWebExchange|WebRequest|NativeWebRequest|ServletWebRequest|HttpSession|Principal|Authentication|Map|Model|ModelMap|ModelAndView|BindingResult|Errors|Locale|UriComponentsBuilder|Jwt|UserDetails|OidcUser|OAuth2User|CsrfToken|\w*AuthenticationToken|\w*AuthenticatedPrincipal|HandlerMethod|HttpMethod|RedirectAttributes|HttpHeaders|SseEmitter|PagedResourcesAssembler|SessionStatus|TimeZone|ZoneId|OutputStream|Writer|Reader)$/
+  /^(?:HttpServletRequest|HttpServletResponse|ServerHttpRequest|ServerHttpResponse|ServerWebExchange|WebRequest|NativeWebRequest|ServletWebRequest|HttpSession|Principal|Authentication|Map|Model|ModelMap|ModelAndView|BindingResult|Errors|Locale|UriComponentsBuilder|Jwt|UserDetails|OidcUser|OAuth2User|CsrfToken|\w*AuthenticationToken|\w*AuthenticatedPrincipal|HandlerMethod|HttpMethod|RedirectAttributes|HttpHeaders|SseEmitter|PagedResourcesAssembler|SessionStatus|TimeZone|ZoneId|OutputStream|Writer|MultipartHttpServletRequest|MultipartRequest)$/
 
 const dialect: Dialect = {
   argument(parameter, marks, reading, schema) {
@@ -279,7 +299,8 @@ const dialect: Dialect = {
     const isOptional =
       (required.is === 'constant' && required.value === false) ||
       marks.named(mark, 'defaultValue') !== undefined ||
-      type === 'Optional'
+      type === 'Optional' ||
+      markOf(parameter, 'Nullable') !== undefined
     const said = { ...nameIn(marks, mark, 'value', 'name'), isOptional }
     const isFile = JSON.stringify(schema).includes('"format":"binary"')
     switch (mark?.name) {
@@ -288,7 +309,7 @@ const dialect: Dialect = {
       case 'RequestParam':
         return { from: isFile ? 'file' : 'query', ...said }
       case 'RequestHeader':
-        return { from: type === 'HttpHeaders' ? 'nothing' : 'header', ...said }
+        return { from: 'header', ...said }
       case 'CookieValue':
         return { from: 'cookie', ...said }
       case 'RequestBody':
@@ -306,17 +327,12 @@ const dialect: Dialect = {
       default:
         return { from: 'nothing' }
     }
-    if (type === 'Pageable') {
-      for (const name of ['page', 'size']) reading.contract.query.get(name).schema = { type: 'integer' }
-      reading.contract.query.get('sort').schema = { type: 'array', items: { type: 'string' } }
-      return { from: 'nothing' }
-    }
-    if (type === 'Sort') {
-      reading.contract.query.get('sort').schema = { type: 'array', items: { type: 'string' } }
+    if (type === 'Pageable' || type === 'Sort') {
+      notePage(reading, type, marks.text(markOf(parameter, 'Qualifier'), 'value'))
       return { from: 'nothing' }
     }
     // `HttpEntity<Car> request` is the body with its headers.
-    if (/^(?:Http|Request)Entity$/.test(type)) return { from: 'body' }
+    if (/^(?:(?:Http|Request)Entity|InputStream|Reader)$/.test(type)) return { from: 'body' }
     if (provided.test(type)) return { from: 'nothing' }
     if (isFile) return { from: 'file' }
     // `@FilterFor(Car.class) Filter filter`: a resolver of the program's own makes it of the request.
@@ -341,6 +357,18 @@ const dialect: Dialect = {
     statusOf(marks.value(marks.find(code, 'ResponseStatus'), 'value', 'code')) ?? '200',
   consumes: (code, type, marks) => mediaOf(code, type, marks, 'consumes'),
   produces: (code, type, marks) => mediaOf(code, type, marks, 'produces'),
+}
+
+/** `Pageable page` is `?page=1&size=20&sort=name,desc`, unless settings call that otherwise. */
+function notePage({ tracer, contract, route }: Reading, type: string, qualifier: string | undefined): void {
+  const said = (name: string) => settingNamed(tracer.program, `spring.data.web.${name}`, route.module.path)
+  const start = (qualifier ? `${qualifier}_` : '') + (said('pageable.prefix') ?? '')
+  const { query } = contract
+  if (type === 'Pageable')
+    for (const name of ['page', 'size'])
+      query.get(start + (said(`pageable.${name}-parameter`) ?? name)).schema = { type: 'integer' }
+  const sort = (qualifier ? `${qualifier}_` : '') + (said('sort.sort-parameter') ?? 'sort')
+  query.get(sort).schema = { type: 'array', items: { type: 'string' } }
 }
 
 /** A page has a name, or is another one that people are sent to. */
@@ -413,6 +441,7 @@ export const spring: Framework = {
     ...springSecurity,
     ...springInterceptors,
     ...javaFilterPlaces,
+    ...requestParts,
     ...springRoutes,
     ...springViews,
     ...answerAdvice,
@@ -439,7 +468,7 @@ export const spring: Framework = {
     // The package of JHipster does that with what a store has found.
     'ResponseUtil.wrapOrNotFound': found,
     // A value, or 404 without one.
-    'ResponseEntity.of': found,
+    ...each('ResponseEntity.of ResponseEntity.ofNullable', found),
     ResponseEntity: ({ args }) => {
       const status = args.map(statusOf).find(Boolean)
       const value: Value | undefined = args.length > 1 || !status ? args[0] : undefined

@@ -15,12 +15,13 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
-import { signInBy, signInWithCookie, strongest } from '../../sign-in/sign-ins'
+import { missing } from '../../sign-in/anonymous/things'
+import { withoutDoubles } from '../../sign-in/guards'
+import { signInBy, signInWithCookie } from '../../sign-in/sign-ins'
 import { each } from '../../types/basics'
 import { Marks, methodNamed, methodOf } from '../marks'
 import { type Reading, type Router, Routers, routerIn, routerValue, routerWith } from '../routes'
-import { outcomeOf } from './anonymous'
-import { withoutCredentials } from './django-authentication'
+import { type Outcome, outcomeOf } from './anonymous'
 import { attribute, foreignBases, typeOf } from './django-classes'
 import { letsAllIn } from './django-permissions'
 import { style } from './django-urls'
@@ -116,17 +117,20 @@ function noteWays(reading: Reading, ways: readonly Value[]): void {
   const known = found.flatMap((one) => (typeof one === 'object' ? one : []))
   if (found.includes('open')) contract.isOpen = true
   else if (found.includes(undefined)) contract.gaps.add('auth-unknown')
-  else contract.signedInBy(strongest(known)!)
+  else for (const one of withoutDoubles(known)) contract.signedInBy(one)
 }
+
+const refuses = ({ guard, gives }: Outcome): boolean =>
+  guard.does === 'asks' ||
+  gives === missing ||
+  (typeof gives === 'object' && gives.is === 'plain' && !gives.value)
 
 /** The way to sign in that this checks; or that it lets all requests in. */
 function wayOf(tracer: Tracing, value: Value): SignIn | 'open' | undefined {
   if (value.is === 'function') {
     if (letsAllIn(tracer, value)) return 'open'
-    const { guard, gives } = outcomeOf(tracer, value)
-    const isRefused =
-      guard.does === 'asks' || (typeof gives === 'object' && gives.is === 'plain' && !gives.value)
-    return isRefused ? guard.by : undefined
+    const outcome = outcomeOf(tracer, value)
+    return refuses(outcome) ? outcome.guard.by : undefined
   }
   const type = typeOf(tracer, value)
   const names = type.is === 'type' ? foreignBases(tracer, type) : [value.is === 'outside' ? value.path : '']
@@ -138,8 +142,11 @@ function wayOf(tracer: Tracing, value: Value): SignIn | 'open' | undefined {
   if (/HttpBasicAuth$/.test(name)) return signInBy('basicAuth')
   if (/\.django_auth\w*$|\.SessionAuth\w*$/.test(name)) return signInWithCookie('sessionid')
   const place = /\.APIKey(Header|Query|Cookie)$/.exec(name)?.[1]?.toLowerCase()
-  // These are asked about nothing, too.
-  if (!place || !own || !withoutCredentials(tracer, own)) return undefined
+  // These are asked about a key that is missing, too.
+  const asked = own && methodNamed(tracer, own, 'authenticate')
+  const shown = asked?.code.parameters[1]
+  if (!place || !own || !asked || !shown) return undefined
+  if (!refuses(outcomeOf(tracer, asked, new Map([[shown.name, missing]])))) return undefined
   const key = plainTextOf(attribute(tracer, own, 'param_name')) ?? (place === 'cookie' ? 'sessionid' : 'key')
   return place === 'cookie'
     ? signInWithCookie(key)

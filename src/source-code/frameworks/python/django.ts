@@ -16,7 +16,7 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
-import { binary, each } from '../../types/basics'
+import { binary, each, string } from '../../types/basics'
 import { schemasOf } from '../../types/schemas'
 import type { Framework } from '../framework'
 import { statusOf } from '../status'
@@ -29,6 +29,7 @@ import { readAll } from './django-paths'
 import { hasAttribute, safeMethods } from './django-permissions'
 import { putThere } from './django-put'
 import { settingNamed } from './django-settings'
+import { tokenKnowledge } from './django-tokens'
 import { style, urlCalls } from './django-urls'
 import { chosen, mappingOf, narrowed } from './django-views'
 import { type MadeResponse, setLater } from './responses'
@@ -49,13 +50,17 @@ const response =
 
 const page =
   (usual: string): Native =>
-  ({ args, named }) =>
-    outside('response', {
+  ({ args, named }) => {
+    const type = plainTextOf(named.get('content_type') ?? args[1])
+    // `response = HttpResponse(content_type='text/csv')`: what it holds is written into it afterwards.
+    const value = args[0] ?? named.get('content') ?? (type ? shaped(string) : undefined)
+    return outside('response', {
       data: {
-        ...(args[0] && { value: args[0], mediaType: 'text/html' }),
+        ...(value && { value, mediaType: type?.split(';')[0] ?? 'text/html' }),
         status: statusOf(named.get('status')) ?? usual,
       } satisfies MadeResponse,
     })
+  }
 
 /** A redirect has no body. */
 const bare =
@@ -129,7 +134,13 @@ export const djangoRest: Framework = {
     'any.as_view': ({ tracer, self: owner, args, named }) => {
       // `super().as_view()` in what a class builds on is that class as a view.
       const self = owner?.is === 'outside' && owner.path === 'super' ? owner.self : owner
-      const view = self && typeOf(tracer, self)
+      const type = self && typeOf(tracer, self)
+      // `as_view(permission_classes=[AllowAny])`: this one says it in place of its class.
+      const said = [...named].filter(([name]) => !/^(?:actions|http_method_names)$/.test(name))
+      const view =
+        type?.is === 'type' && said.length > 0
+          ? { ...type, statics: new Map([...type.statics, ...said]) }
+          : type
       const actions = args[0] ?? named.get('actions')
       const shown =
         view && actions?.is === 'object'
@@ -148,6 +159,7 @@ export const djangoRest: Framework = {
       () => object([['status', sure('400')]]),
     ),
     ...pageKnowledge.calls,
+    ...tokenKnowledge.calls,
     ...each('django.http.JsonResponse', response()),
     ...Object.fromEntries(
       Object.entries(pages).map(([name, status]) => [`django.http.HttpResponse${name}`, page(status)]),
