@@ -18,7 +18,7 @@ export function applyResolution(
   resolution: GapResolution,
   components?: unknown,
 ): ScanOperation | undefined {
-  const { bodySchema, querySchema, headerSchema, responseSchemas, sseEvents } = resolution
+  const { bodySchema, querySchema, headerSchema, responseSchemas, sseEvents, signIn } = resolution
   const schemas = new ProposedSchemas(components)
   const changed = { ...operation }
   const closed = new Set<string>()
@@ -63,8 +63,13 @@ export function applyResolution(
     changed.responses = withEvents(changed.responses, sseEvents, schemas)
     closed.add('sse-events-unknown')
   }
-  if (closed.size === 0) return undefined
+  if (closed.size === 0 && !signIn) return undefined
   const gaps = new Set(operation.gaps)
+  // Nobody takes it from a model who may call: that is for a person to find out.
+  if (signIn) {
+    gaps.add('auth-unknown')
+    changed.confidence = 'medium'
+  }
   // There is an answer now, of which not all is known yet.
   for (const part of ['body', 'response'])
     if (gaps.has(`${part}-unknown`) && closed.has(`${part}-unknown`)) gaps.add(`${part}-schema-unknown`)

@@ -463,6 +463,12 @@ test.each<[string, Partial<ScanOperation>, Partial<GapResolution>, object]>([
     },
   ],
   [
+    'that something else is asked of callers, which it can only put in doubt',
+    { gaps: [], security: [{ key: [] }] },
+    { signIn: 'wrong' },
+    { gaps: ['auth-unknown'], security: [{ key: [] }] },
+  ],
+  [
     'that something else is answered',
     { responses: [{ statusCode: '200', description: '' }] },
     { responseSchemas: { 200: null, 302: { not: {} } } },
