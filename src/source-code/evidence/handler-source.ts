@@ -106,7 +106,7 @@ class HandlerSources {
     return [
       shown.text,
       ...fitting(unseen, Math.min(room, mostGuards)),
-      ...this.#rules.of(route.module.language),
+      ...this.#rules.near(route.module),
     ].join('\n\n')
   }
 

@@ -1,7 +1,9 @@
 import { isSecretFile } from '../../openapi/secrets/secret-file'
 import { type LanguageId, languageOf } from '../languages/languages'
+import { sharedFolders } from '../program/links/paths'
 import { onceIn } from '../program/names'
 import type { Program } from '../program/program'
+import type { Module } from '../program/values'
 import { isTestFile } from '../test-files'
 
 /**
@@ -9,13 +11,13 @@ import { isTestFile } from '../test-files'
  * `mapper.setSerializationInclusion(NON_NULL)`, `pydantic==1.10`
  */
 const writing =
-  /(?:property[-_]?naming|naming[-_]?(?:strateg|polic))\w*(?:\.\w+)?[ "']*[:=(]|inclusion\b|\bset_?mix_?ins?\(|add_?mix_?in\(|ignore_?condition|null_?value_?handling|\bconverters\.add\(|contract_?resolver|write[-_]dates|\bwithout_?wrapping\(|rotate_refresh|^\s*["']?pydantic\b/gim
+  /(?:property[-_]?naming|naming[-_]?(?:strateg|polic))\w*(?:\.\w+)?[ "']*[:=(]|inclusion\b|\bset_?mix_?ins?\(|add_?mix_?in\(|mix_?ins?\w*\.put\(|ignore_?condition|null_?value_?handling|\bconverters\.add\(|contract_?resolver|write[-_]dates|\bwithout_?wrapping\(|rotate_refresh|^\s*["']?pydantic\b/gim
 /** What names columns says nothing of answers, nor does what holds for a single class. */
 const isOther =
   /hibernate|doctrine|schema\.Naming|\borm\b|physical|implicit|@Json|^\s*(?:\/\/|\*|#)|^import\b|^using\b/i
 /** Caches and clients write for nobody who calls. */
 const isForItself = /cache|client|seed/i
-const mostLines = 8
+const mostLines = 20
 const longestLine = 200
 
 /** Where a program says for many operations at once who may call them. */
@@ -32,21 +34,28 @@ interface File {
 
 /** What holds for all operations of a program, and may stand far from each. */
 export class ProgramRules {
-  readonly #all = new Map<LanguageId, readonly string[]>()
+  readonly #all = new Map<LanguageId, Record<'written' | 'guarded', readonly File[]>>()
 
   constructor(private readonly program: Program) {}
 
-  /** The lines that say how it writes its answers, and the beginning of what says who may call it, each after its place. */
-  of(language: LanguageId): readonly string[] {
-    return onceIn(this.#all, language, () => {
-      const files = [...this.#filesIn(language)]
-      return [
-        ...files
-          .flatMap(({ path, text }) => (isForItself.test(path) ? [] : linesWith(path, text)))
-          .slice(0, mostLines),
-        ...files.flatMap(({ path, text }) => guardsIn(path, text)).slice(0, mostFiles),
-      ]
+  /**
+   * The lines that say how a program writes its answers, and the beginning of what says who may call it, each after its
+   * place. A folder may hold several programs: those nearest to the handler count.
+   */
+  near({ language, path }: Module): readonly string[] {
+    const { written, guarded } = onceIn(this.#all, language, () => {
+      const found = { written: [] as File[], guarded: [] as File[] }
+      for (const file of this.#filesIn(language)) {
+        if (!isForItself.test(file.path)) found.written.push(...linesIn(file))
+        found.guarded.push(...guardsIn(file))
+      }
+      return found
     })
+    return [written, guarded].flatMap((files) =>
+      nearest(files, path)
+        .slice(0, mostFiles)
+        .map((file) => `--- ${file.path} ---\n${file.text}`),
+    )
   }
 
   *#filesIn(language: LanguageId): Generator<File> {
@@ -57,22 +66,26 @@ export class ProgramRules {
   }
 }
 
-function linesWith(path: string, text: string): string[] {
+function nearest(files: readonly File[], to: string): readonly File[] {
+  const shared = files.map(({ path }) => sharedFolders(path, to))
+  return files.filter((_, at) => shared[at] === Math.max(...shared))
+}
+
+function linesIn({ path, text }: File): File[] {
   const found = Array.from(text.matchAll(writing), ({ index }) => {
     const end = text.indexOf('\n', index + 1)
     return text.slice(text.lastIndexOf('\n', index) + 1, end < 0 ? undefined : end)
   })
-  return [...new Set(found)]
-    .filter((line) => line.length <= longestLine && !isOther.test(line))
-    .map((line) => `--- ${path} ---\n${line}`)
+  const lines = [...new Set(found)].filter((line) => line.length <= longestLine && !isOther.test(line))
+  return lines.length > 0 ? [{ path, text: lines.slice(0, mostLines).join('\n') }] : []
 }
 
 /** Settings are read whole: what stands above may hold for what follows. */
-function guardsIn(path: string, text: string): string[] {
+function guardsIn({ path, text }: File): File[] {
   const at = text.search(guarding)
   if (at < 0) return []
   const from = languageOf(path) ? text.lastIndexOf('\n', at) + 1 : 0
   const lines = text.slice(from).split('\n')
   const shown = lines.filter((line) => !saysNothing.test(line)).join('\n')
-  return [`--- ${path} ---\n${shown.slice(0, longestFile)}`]
+  return [{ path, text: shown.slice(0, longestFile) }]
 }
