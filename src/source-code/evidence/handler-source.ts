@@ -91,7 +91,8 @@ class HandlerSources {
       }
     }
     for (const [at, part] of this.#start(route).entries()) wait(part, at / 100)
-    for (const part of this.#around(route)) wait(part, 2)
+    // `self.get_serializer()` is made of what the class says.
+    for (const part of this.#around(route)) wait(part, /\bserializer_class\b/.test(part.text) ? 0.5 : 2)
     follow()
     // What is called without being named: what a framework finds by itself, and middleware, which may read a request.
     for (const part of [...functions.values()].flat()) {

@@ -22,7 +22,7 @@ const longestLine = 200
 
 /** Where a program says for many operations at once who may call them. */
 const guarding =
-  /\bHttpSecurity\b|\bInterceptorRegistry\b|\bShiroFilter\w*|^\s*access_control:|\b(?:AddAuthorization|AddFallbackPolicy|FallbackPolicy|UseAuthorization)\b|\bDEFAULT_(?:PERMISSION|AUTHENTICATION)_CLASSES\b|\bwithMiddleware\(|\$middlewareGroups\b/m
+  /\bHttpSecurity\b|\bInterceptorRegistry\b|\bShiroFilter\w*|^\s*access_(?:control|decision_manager):|\b(?:AddAuthorization|AddFallbackPolicy|FallbackPolicy|UseAuthorization)\b|\bDEFAULT_(?:PERMISSION|AUTHENTICATION)_CLASSES\b|\bwithMiddleware\(|\$middlewareGroups\b/m
 const mostFiles = 3
 const longestFile = 1800
 const saysNothing = /^\s*(?:$|\/\/|\/?\*|#(?!\[)|import\b|using\b|use\b|package\b)/
@@ -80,12 +80,10 @@ function linesIn({ path, text }: File): File[] {
   return lines.length > 0 ? [{ path, text: lines.slice(0, mostLines).join('\n') }] : []
 }
 
-/** Settings are read whole: what stands above may hold for what follows. */
 function guardsIn({ path, text }: File): File[] {
   const at = text.search(guarding)
   if (at < 0) return []
-  const from = languageOf(path) ? text.lastIndexOf('\n', at) + 1 : 0
-  const lines = text.slice(from).split('\n')
+  const lines = text.slice(text.lastIndexOf('\n', at) + 1).split('\n')
   const shown = lines.filter((line) => !saysNothing.test(line)).join('\n')
   return [{ path, text: shown.slice(0, longestFile) }]
 }
