@@ -1,5 +1,5 @@
 import type { JsonObject } from '../../base/record'
-import { type Field, type Mark, named } from '../code'
+import { type Field, type Mark, named, type TypeCode } from '../code'
 import {
   anything,
   binary,
@@ -126,6 +126,18 @@ function numberOf(field: Field, fields: readonly Field[]): number {
 const derivesOf = ({ marks }: { marks: readonly Mark[] }) =>
   JSON.stringify(marks.filter(({ name }) => name === 'derive'))
 
+const ofForm = /"(?:\w+::)*FromForm"/
+
+/** Forms of Rocket leave out what isn't ticked, and lists without items. */
+function isFormWithout(field: Field, owner: TypeCode): boolean {
+  if (!ofForm.test(derivesOf(owner))) return false
+  const name = field.type?.is === 'named' ? field.type.name : ''
+  const hasDefault = field.marks.some(({ args }) =>
+    args.some((one) => /^default(?:_with)?$/.test(one.name ?? '')),
+  )
+  return hasDefault || /^(?:bool|Vec|HashMap|BTreeMap)$/.test(name)
+}
+
 const duration: JsonObject = {
   type: 'object',
   properties: { secs: integer, nanos: integer },
@@ -184,12 +196,14 @@ export const rustTypes: TypeRules = {
     const isOption = field.type?.is === 'named' && field.type.name === 'Option'
     const instead = writtenWith(field)
     const leftOut = serde(field, 'skip_serializing_if')
-    const isAsked = !isOption && !serde(field, 'default') && !serde(owner, 'default')
+    const isAsked =
+      !isOption && !serde(field, 'default') && !serde(owner, 'default') && !isFormWithout(field, owner)
     return {
       name: nameOf(field, serde(owner, 'rename_all')),
       required: !leftOut,
       isGiven: !leftOut && !isAsked,
-      ...(isOption && leftOut && { omits: 'null' }),
+      // A form has no word for nothing either.
+      ...(isOption && (leftOut || ofForm.test(derivesOf(owner))) && { omits: 'null' }),
       isFlat: Boolean(serde(field, 'flatten')),
       ...(instead && { instead }),
       schema: {
