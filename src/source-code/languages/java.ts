@@ -247,9 +247,12 @@ function statement(node: Syntax): Statement[] {
       ]
     }
     case 'switch_expression':
-      return (node.get('body')?.children ?? []).map((part) =>
-        maybe(part.children.filter(({ type }) => type !== 'switch_label').flatMap(statement)),
-      )
+      return [
+        { is: 'do', value: switched(node) },
+        ...(node.get('body')?.children ?? []).map((part) =>
+          maybe(part.children.filter(({ type }) => type !== 'switch_label').flatMap(statement)),
+        ),
+      ]
     case 'block':
     case 'ERROR':
       return [{ is: 'block', body: node.children.flatMap(statement) }]
@@ -257,6 +260,14 @@ function statement(node: Syntax): Statement[] {
       return isType(node) ? [{ is: 'type', code: typeCode(node) }] : []
   }
 }
+
+/** `switch (kind)` asks the value whether it is one of these: null fails. */
+const switched = (node: Syntax): Expression => ({
+  is: 'call',
+  to: { is: 'member', of: expression(node.get('condition')), name: 'equals' },
+  args: [],
+  line: node.line,
+})
 
 const clauseOf = (node: Syntax) => {
   const error = node.first('catch_formal_parameter')

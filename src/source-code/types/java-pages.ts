@@ -62,17 +62,30 @@ const envelope = (more: JsonObject) => (of: JsonObject) => ({
   properties: { ...more, data: of },
 })
 
+/** By the packages that have them; where several have one of a name, the first is the usual one. */
 export const javaPages = {
   'com.baomidou.mybatisplus.extension.api.R': envelope({ code: int64, msg: string }),
-  Page: page('content', { ...ofSlice, totalElements: int64, totalPages: integer }),
-  Slice: page('content', ofSlice),
-  EntityModel: (of: JsonObject) => ({ allOf: [of, linked] }),
-  CollectionModel: embedded({}),
-  PagedModel: embedded({ page: metadata }),
+  'org.springframework.data.domain.Page': page('content', {
+    ...ofSlice,
+    totalElements: int64,
+    totalPages: integer,
+  }),
+  'org.springframework.data.domain.PageImpl': page('content', {
+    ...ofSlice,
+    totalElements: int64,
+    totalPages: integer,
+  }),
+  'org.springframework.data.domain.Slice': page('content', ofSlice),
+  'org.springframework.hateoas.EntityModel': (of: JsonObject) => ({ allOf: [of, linked] }),
+  'org.springframework.hateoas.CollectionModel': embedded({}),
+  'org.springframework.hateoas.PagedModel': embedded({ page: metadata }),
   'org.springframework.data.web.PagedModel': page('content', { page: metadata }),
-  IPage: ofMybatis,
+  'com.baomidou.mybatisplus.core.metadata.IPage': ofMybatis,
   'com.baomidou.mybatisplus.extension.plugins.pagination.Page': ofMybatis,
-  PageInfo: page('list', {
+  // It is a list, whatever else it knows.
+  'com.github.pagehelper.Page': (of: JsonObject) => ({ type: 'array', items: of }),
+  'com.github.pagehelper.PageSerializable': page('list', { total: int64 }),
+  'com.github.pagehelper.PageInfo': page('list', {
     total: int64,
     ...each('pageNum pageSize size pages prePage nextPage navigatePages', integer),
     ...each('navigateFirstPage navigateLastPage', integer),

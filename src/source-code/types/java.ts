@@ -143,7 +143,7 @@ export const javaTypes: TypeRules = {
   wraps: javaPages,
   holds: {
     ...each(
-      'ResponseEntity HttpEntity RequestEntity HttpResponse MutableHttpResponse Mono Single Maybe CompletableFuture CompletionStage Future Callable DeferredResult Uni RestResponse Optional',
+      'ResponseEntity HttpEntity RequestEntity HttpResponse MutableHttpResponse Mono Single Maybe CompletableFuture CompletionStage Future Callable DeferredResult Uni RestResponse Optional ServerSentEvent',
       'itself',
     ),
     ...each(

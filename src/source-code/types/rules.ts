@@ -16,12 +16,19 @@ export interface TypeRules {
   alike?(name: string): string | undefined
   /** The fields that are written of a type, where its methods matter, too. */
   written?(owner: TypeCode, habits: Habits): readonly Field[]
-  /** A field as a property of an object; undefined for one that stays inside. */
-  property(field: Field, owner: TypeCode): Property | undefined
+  /**
+   * A field as a property of an object; undefined for one that stays inside.
+   * @param isSent in a request, where that may differ from an answer
+   */
+  property(field: Field, owner: TypeCode, isSent?: boolean): Property | undefined
+  /** Whether a type itself says that it is read otherwise than it is written. */
+  readsOtherwise?(owner: TypeCode): boolean
+  /** Whether data of a type may have members that it doesn't name. */
+  takesMore?(owner: TypeCode): boolean
   /** Properties of the types above one that it takes out. */
   hides?(owner: TypeCode, spelling: string | undefined): readonly string[]
   /** How the names of all fields are spelled in JSON, where their type says it. */
-  spelling?(owner: TypeCode): string | undefined
+  spelling?(owner: TypeCode, isSent?: boolean): string | undefined
   /** What a function gives back that isn't here, by its path: `hex.EncodeToString()`. */
   gives?(path: string): JsonObject | undefined
   /** The usual name of a field in JSON, where the code sets none. */
@@ -99,6 +106,8 @@ export interface Habits {
   omits?: Omits | undefined
   /** Schemas that replace those of some types within an object, by the names of the types. */
   instead?: Record<string, JsonObject>
+  /** Python: requests may leave out what may be null, as pydantic 1 had it. */
+  lacksNulls?: boolean
   /** Java: also fields without a getter may be written. */
   hasAllFields?: boolean
   /** Java: getters say nothing. */
@@ -130,6 +139,8 @@ export interface Property {
   isUnchecked?: boolean
   /** It is written as this, whatever its type says. */
   instead?: JsonObject
+  /** The method of its type that gives what is written. */
+  method?: string
   by?: Writing
   /** The type of the field behind a getter, where the getter's own type is unknown. */
   held?: Type

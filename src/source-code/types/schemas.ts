@@ -9,7 +9,8 @@ import { fieldsIn, type Meaning } from '../program/meanings'
 import type { Derived, Tracing } from '../program/natives'
 import { once } from '../program/once'
 import { partlyKnown } from '../program/partly-known'
-import { components, heldIfThere, Shape } from '../program/shape'
+import { components, heldIfThere, maybeLacking, Shape } from '../program/shape'
+import { isVague } from '../program/vague'
 import type { Input } from '../program/values'
 import {
   allOf,
@@ -22,9 +23,11 @@ import {
   membersOf,
   oneOf,
   plainTextOf,
+  type Row,
   Scope,
   type Typed,
   texts,
+  unknown,
   unset,
   type Value,
 } from '../program/values'
@@ -77,6 +80,9 @@ export class Schemas {
   #parts = 0
   /** The same of the type that is being written, without types that have a component of their own. */
   #words = 0
+
+  /** A type is being described as requests bring it. */
+  #isSent = false
 
   /** Types whose own methods are being followed for what they write. */
   readonly #writing = new Set<TypeCode>()
@@ -203,7 +209,12 @@ export class Schemas {
       if (!basic && depth > 0 && isForeignChoice(meaning.name, typed)) return { type: 'string' }
       return basic ? { ...basic } : {}
     }
+    // `tuple[int, str]`, but not `tuple[int, ...]`
+    if (/^tuple$/i.test(name) && meaning.of.length > 1 && meaning.of.at(-1)!.type.is !== 'of-value')
+      return { type: 'array', prefixItems: meaning.of.map((one) => this.ofType(one, depth + 1)) }
     const inner = this.ofType(held.of, depth + 1)
+    const written = /(?:^|\.)Annotated$/.test(meaning.name) && this.#serialized(meaning.of, depth)
+    if (written) return withSent(written, inner)
     if (held.as === 'list') return { type: 'array', items: inner }
     if (held.as === 'map' && language === 'python' && isEmpty(inner))
       return { ...someFields, additionalProperties: true }
@@ -211,22 +222,72 @@ export class Schemas {
     return held.as === 'nullable' ? orNull(inner) : inner
   }
 
-  /** Rows that were fetched without those of other tables. */
-  #bare(typed: Typed, depth: number): JsonObject {
+  /** `Annotated[datetime, PlainSerializer(seconds, return_type=int)]` */
+  #serialized([held, ...marks]: readonly Typed[], depth: number): JsonObject | undefined {
+    for (const { type, module } of marks) {
+      const call = type.is === 'of-value' && type.value.is === 'call' ? type.value : undefined
+      if (!call || !/"name":"(?:Plain|Wrap)Serializer"/.test(JSON.stringify(call.to))) continue
+      const said = call.args.find(({ name }) => name === 'return_type')?.value
+      const to = call.args.find(({ name }) => !name || name === 'func')?.value
+      const written =
+        said?.is === 'name'
+          ? this.ofType({ type: named(said.name), module }, depth + 1)
+          : this.ofValue(
+              this.tracer.call(
+                to ? this.tracer.evaluate(to, module.scope) : unknown,
+                [held ? this.tracer.instance(held) : unknown],
+                module,
+              ),
+              depth + 1,
+            )
+      return isEmpty(written) ? { 'x-discovery-incomplete': ['type'] } : written
+    }
+    return undefined
+  }
+
+  /** A row of a store, with the columns and the rows of other tables that a query asks for. */
+  #row(typed: Typed, row: Row, depth: number): JsonObject {
     const schema = this.ofType(typed, depth + 1)
     const whole = this.resolved(schema)
-    const related = new Set(
-      this.#fieldsOf(typed).flatMap(({ fields }) =>
-        fields.flatMap((one) =>
-          typeRules.javascript.property(one, emptyOwner)?.isRelated ? [one.name] : [],
-        ),
-      ),
+    if (!isRecord(whole.properties) || depth > deepest) return schema
+    const fields = new Map(Object.entries(whole.properties))
+    const required = new Set(listOf(whole.required))
+    for (const { fields: own, at } of this.#fieldsOf(typed))
+      for (const field of own) {
+        const property = typeRules.javascript.property(field, emptyOwner)
+        if (property?.isRelated === undefined) continue
+        const asked = row.related.get(field.name) ?? (property.isRelated ? undefined : { related: new Map() })
+        const held = asked && field.type && this.#heldRow(at(field.type), asked, depth + 1)
+        if (held) fields.set(field.name, property.isNullable ? orNull(held) : held)
+        else fields.delete(field.name)
+        if (held) required.add(field.name)
+      }
+    const isChosen = (name: unknown) =>
+      !row.columns || row.columns.has(String(name)) || row.related.has(String(name))
+    const all = [...fields].filter(([name]) => isChosen(name))
+    const own = withProperties(
+      whole,
+      all,
+      [...required].filter((name) => fields.has(String(name)) && isChosen(name)),
     )
-    const all = Object.entries(recordOf(whole.properties))
-    const own = all.filter(([name]) => !related.has(name))
-    if (own.length === all.length) return schema
-    const bare = withProperties(whole, own, listOf(whole.required))
-    return typeof schema.$ref === 'string' ? this.named(`${nameOfSchema(schema)}Row`, bare) : bare
+    if (canonicalJson(own) === canonicalJson(whole)) return schema
+    return typeof schema.$ref === 'string' ? this.named(`${nameOfSchema(schema)}Row`, own) : own
+  }
+
+  /** The same for what a relation leads to: one, or many. */
+  #heldRow(typed: Typed, row: Row, depth: number): JsonObject {
+    const meaning = this.tracer.meanings.of(typed)
+    if (meaning.is === 'form') {
+      const { type } = meaning
+      const within = (of: Type) => this.#heldRow({ ...meaning.typed, type: of }, row, depth)
+      if (type.is === 'list') return { type: 'array', items: within(type.of) }
+      if (type.is === 'nullable') return orNull(within(type.of))
+      return this.ofType(typed, depth)
+    }
+    const [inner] = meaning.is === 'foreign' ? meaning.of : []
+    if (!inner || meaning.is !== 'foreign') return this.#row(typed, row, depth)
+    const held = this.#heldRow(inner, row, depth)
+    return heldBy(meaning, typed.module.language)?.as === 'list' ? { type: 'array', items: held } : held
   }
 
   /** `Omit<User, 'id'>` and its like. */
@@ -404,8 +465,9 @@ export class Schemas {
     this.#names.set(key, name)
     // There before its own fields are read: one of them may be of this type.
     this.components.set(name, {})
-    const words = this.#words
+    const [words, isSent] = [this.#words, this.#isSent]
     this.#words = 0
+    this.#isSent = false
     const isChoice = code.sort === 'enum' || this.#buildsOnChoice(meaning)
     const schema =
       this.#plainAbove(meaning) ??
@@ -420,15 +482,26 @@ export class Schemas {
       ) ??
       this.#oneOfKinds(meaning, depth) ??
       (isChoice ? this.#enum(meaning, depth) : this.#defined(meaning, depth))
+    const both = isChoice ? schema : this.#withSent(schema, meaning, depth)
     this.#words = words
-    if (code.doc && !schema.description) schema.description = code.doc
-    if (Object.keys(schema).length === 0) {
+    this.#isSent = isSent
+    if (code.doc && !both.description) both.description = code.doc
+    if (Object.keys(both).length === 0) {
       this.components.delete(name)
       this.#names.delete(key)
-      return isAnything(schema) ? schema : {}
+      return isAnything(both) ? both : {}
     }
-    this.components.set(name, schema)
+    this.components.set(name, both)
     return { $ref: componentPrefix + name }
+  }
+
+  /** `password: str = Field(exclude=True)`: requests bring another thing than answers. */
+  #withSent(written: JsonObject, meaning: Meaning & { is: 'defined' }, depth: number): JsonObject {
+    const { readsOtherwise } = typeRules[meaning.module.language]
+    if (!readsOtherwise) return written
+    if (![meaning.code, ...this.#codesAbove(meaning)].some(readsOtherwise)) return written
+    this.#isSent = true
+    return withSent(written, this.#defined(meaning, depth))
   }
 
   /** `class Status(AppEnum)`, where `AppEnum` has no choices of its own. */
@@ -474,9 +547,12 @@ export class Schemas {
   ): JsonObject {
     const { choice, chosen, tagged } = typeRules[module.language]
     const choices = code.fields.flatMap((field) => {
-      const name = choice(field, code, habits)
+      const name = choice(field, code, habits) ?? this.#choiceIn(field, module)
       return name === undefined ? [] : [{ name, type: tagged && field.type }]
     })
+    // `RED = colours.red()`: without one of them, the others aren't all.
+    if (module.language === 'python' && choices.length < code.fields.filter((one) => !one.hidden).length)
+      return {}
     const plain = choices.filter(({ type }) => !type).map(({ name }) => name)
     const { tag, content, isBare } = tagged?.(code) ?? {}
     if (plain.length === choices.length && !tag) {
@@ -502,6 +578,13 @@ export class Schemas {
     })
     const isListed = plain.length > 0 && !tag && !isBare
     return { oneOf: [...(isListed ? [{ type: 'string', enum: plain }] : []), ...written] }
+  }
+
+  /** `RED = Colours.RED` of Python is what that stands for. */
+  #choiceIn({ value, hidden }: Field, module: Module): string | number | undefined {
+    if (module.language !== 'python' || !value || hidden) return undefined
+    const said = oneOf(this.tracer.evaluate(value, module.scope))
+    return said.is === 'constant' && typeof said.value === 'number' ? said.value : plainTextOf(said)
   }
 
   /** A field may write its choices in another way than all others of their type. */
@@ -579,9 +662,10 @@ export class Schemas {
       if (of.is === 'defined' && typeRules[of.module.language].kinds?.(of.code))
         return of.code === code ? {} : this.#defined(of, depth + 1)
       // What a package's type adds is its own affair, unless we know it.
-      return this.resolved(
+      const whole = this.resolved(
         of.is === 'foreign' ? this.#foreign(of, base, depth) : this.ofType(base, depth + 1),
       )
+      return this.#isSent ? sentFor(whole) : whole
     })
     const spelling = this.#spelling(meaning)
     const whole = typeRules[module.language].below?.(code, this.#codesAbove(meaning)) ?? code
@@ -600,11 +684,16 @@ export class Schemas {
     const parents = inherited
       .filter((one) => isRecord(one.properties))
       .map((one) => (hidden.length > 0 ? this.#without(one, hidden) : one))
-      .map((one) => (module.language === 'python' ? inheritedBy(code, one, spelling) : one))
+      .map((one) => (module.language === 'python' ? inheritedBy(code, one, spelling, this.#isSent) : one))
     const isPart =
       module.language === 'python' &&
       (inherited.some((one) => one['x-discovery-incomplete']) || this.#buildsOnOthers(meaning))
-    const open = isPart && { 'x-discovery-incomplete': ['properties'] }
+    const takesMore = typeRules[module.language].takesMore
+    const open = {
+      ...(isPart && { 'x-discovery-incomplete': ['properties'] }),
+      ...(takesMore &&
+        [code, ...this.#codesAbove(meaning)].some(takesMore) && { additionalProperties: true }),
+    }
     if (parents.length > 0) return { ...joined([...parents, own]), ...open }
     if (hasFields) return { ...own, ...open }
     return code.sort === 'class' && !this.#isElsewhere(meaning) ? own : {}
@@ -643,7 +732,8 @@ export class Schemas {
 
   /** What a type says of the names of its fields holds for those that build on it. */
   #spelling(meaning: Meaning & { is: 'defined' }): string | undefined {
-    const own = typeRules[meaning.module.language].spelling?.(meaning.code) ?? this.habits.spelling
+    const own =
+      typeRules[meaning.module.language].spelling?.(meaning.code, this.#isSent) ?? this.habits.spelling
     if (own !== undefined) return own
     for (const base of this.tracer.meanings.bases(meaning)) {
       const of = this.tracer.meanings.of(base)
@@ -669,7 +759,7 @@ export class Schemas {
     const { written } = typeRules[language]
     for (const one of written?.(owner, this.habits) ?? owner.fields) {
       const field = language === 'java' ? this.#withConstants(one, owner, at) : one
-      const property = typeRules[language].property(field, owner)
+      const property = typeRules[language].property(field, owner, this.#isSent)
       if (!property || (property.isRelated && !isFetched(this.tracer, field.name))) continue
       // `name: str = fields.Email()` is checked by what it is set to.
       const checking =
@@ -686,6 +776,7 @@ export class Schemas {
       const isOpen = language === 'python' && !typed && !shape && !isSerializer(field)
       const shown =
         property.instead ??
+        (property.method === undefined ? undefined : this.#givenBy(property.method, owner, at, field)) ??
         this.#writtenIn(property.by, at, field.type?.is === 'nullable') ??
         (typed
           ? this.#writtenAs(property.choices, typed, depth)
@@ -755,6 +846,22 @@ export class Schemas {
     return meaning.is === 'defined' && markOf(meaning.code, 'Entity', 'Embeddable') !== undefined
   }
 
+  /** `@field_serializer('at') def seconds(self, at): return at.timestamp()` */
+  #givenBy(name: string, owner: TypeCode, at: (type: Type) => Typed, { type }: Field): JsonObject {
+    const { module } = at({ is: 'unknown' })
+    const code = owner.methods.find((one) => one.name === name)!
+    const self = this.tracer.instance(at(named(owner.name)))
+    const given = type && this.tracer.instance(at(type))
+    const schema =
+      code.returns && !isVague(code.returns)
+        ? this.ofType(at(code.returns), 1)
+        : this.ofValue(
+            this.tracer.call({ is: 'function', code, scope: module.scope, self }, [given ?? unknown], module),
+            1,
+          )
+    return isEmpty(schema) ? { 'x-discovery-incomplete': ['type'] } : schema
+  }
+
   /** `@JsonProperty(Fields.SHOP)`: what stands there in place of a text. */
   #withConstants(field: Field, code: TypeCode, at: (type: Type) => Typed): Field {
     const isNamed = ({ value }: Argument) => value.is === 'name' || value.is === 'member'
@@ -817,7 +924,7 @@ export class Schemas {
       case 'instance':
         // A function of Rust that gives a `Value` has written something into it that wasn't found.
         if (depth > 0 && givesAnyJson(value.typed)) return {}
-        return value.isBare ? this.#bare(value.typed, depth) : this.ofType(value.typed, depth + 1)
+        return this.#ofInstance(value, depth)
       case 'type':
         return (
           this.#describedIn(value) ??
@@ -845,6 +952,11 @@ export class Schemas {
       default:
         return {}
     }
+  }
+
+  #ofInstance({ typed, row, mayBeNone }: Located<'instance'>, depth: number): JsonObject {
+    const schema = row ? this.#row(typed, row, depth) : this.ofType(typed, depth + 1)
+    return mayBeNone ? orNull(schema) : schema
   }
 
   /** `class Held { static schema = schema }`, which a function makes for a schema, stands for what that describes. */
@@ -932,7 +1044,8 @@ export class Schemas {
     if (value.members.size === 0 && value.each) {
       return { type: 'object', additionalProperties: this.ofValue(value.each, depth + 1) }
     }
-    const like = (value.like ?? []).map((one) => this.resolved(this.ofValue(one, depth + 1)))
+    // `{ ...found }`, where nothing may have been found
+    const like = (value.like ?? []).map((one) => this.resolved(withoutNull(this.ofValue(one, depth + 1))))
     const { spelling } = this.habits
     const written = (name: string) =>
       !usual ? name : spelling === undefined ? usual(name) : respelled(name, spelling)
@@ -950,7 +1063,11 @@ export class Schemas {
       ),
     )
     const required = members.flatMap(([name, member]) =>
-      isMethod(member) || member === unset || value.optional?.has(name) || heldIfThere(member)
+      isMethod(member) ||
+      member === unset ||
+      value.optional?.has(name) ||
+      heldIfThere(member) ||
+      maybeLacking.has(member)
         ? []
         : written(name),
     )

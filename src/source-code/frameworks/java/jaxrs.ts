@@ -30,6 +30,7 @@ import { hasServletAt, notePlace, rootPaths } from './jaxrs-places'
 import { noteAccess } from './jaxrs-sign-in'
 import { laterValues } from './later-values'
 import { asksForSignIn, opensToAll } from './marks'
+import { requestParts } from './request-parts'
 import { servletAnswers } from './servlet-answers'
 import { servletRequests } from './servlet-requests'
 import { javaServlets } from './servlets'
@@ -294,6 +295,8 @@ const dialect: Dialect = {
     }
     // Quarkus takes a parameter that is called like a part of the address for that part.
     if (new RegExp(`\\{\\s*${parameter.name}\\s*[:}]`).test(reading.route.path)) return { from: 'path' }
+    const type = parameter.type?.is === 'named' ? parameter.type.name : ''
+    if (type === 'HttpHeaders') return { from: 'header' }
     const isGiven =
       parameter.marks.some(({ name }) => /^(?:Context|Suspended|Inject)$/.test(name)) ||
       isAboutFile(parameter)
@@ -352,6 +355,7 @@ export const jaxrs: Framework = {
     ...javaFilterPlaces,
     ...laterValues,
     ...asyncAnswers,
+    ...requestParts,
     // `environment.jersey().setUrlPattern("/api/*")`
     ...each('any.setUrlPattern any.setJerseyRootPath', (({ tracer, args, self, module }) => {
       const path = plainTextOf(args[0])
@@ -390,6 +394,7 @@ export const jaxrs: Framework = {
       status: ({ self, args }) => built({ ...builtIn(self), ...withStatus(statusOf(args[0])) }),
       ...each('build type header location cookie tag lastModified cacheControl', ({ self }: Call) => self),
     }),
+    GenericEntity: ({ args }) => args[0] ?? unknown,
     WebApplicationException: ({ args }) => {
       const status = builtIn(args.find((one) => builtIn(one)))?.status ?? args.map(statusOf).find(Boolean)
       return built({ status: status ?? '500' })

@@ -36,6 +36,7 @@ import { replyToErrors } from '../replies'
 import type { Reading } from '../routes'
 import { statusOf } from '../status'
 import { notePhpDocumented } from './documented'
+import { noteHandedOn, watchRequest } from './handed-on'
 import { checkedBy, hasBody } from './laravel-checks'
 import { statusesOf } from './laravel-created'
 import { errorCalls } from './laravel-errors'
@@ -64,8 +65,10 @@ export function read(reading: Reading, own: readonly string[]): void {
   const args = argumentsFor(reading, handler)
   noteAnswer(tracer, handler)
   tracer.thrown = []
+  watchRequest(contract, 'laravel.Request')
   const value = tracer.call(handler, args, handler.scope.module)
   contract.isFollowed = true
+  noteHandedOn(contract)
   const answer = answerWith(contract)
   const isForeign =
     (handler.code.returns?.is === 'named' && handler.code.returns.name === 'void') ||

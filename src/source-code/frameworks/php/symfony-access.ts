@@ -4,7 +4,7 @@ import type { Tracing } from '../../program/natives'
 import { once } from '../../program/once'
 import { accessFor } from './symfony-anonymous'
 import { type Firewall, firewallOf } from './symfony-firewalls'
-import { settingsIn } from './symfony-parameters'
+import { settingsIn, withParameters } from './symfony-parameters'
 import { type Access, accessBy, both, either } from './symfony-permissions'
 import { type Place, placeOf } from './symfony-places'
 import { saidByCode } from './symfony-security-code'
@@ -45,7 +45,9 @@ export function accessAt(tracing: Tracing, method: string, path: string, name = 
     const isNamed = route === undefined || route === name
     if (!isNamed && (!name || !route.endsWith(name))) continue
     const isMeant = isAt(path)
-    if (isMeant === false || (isMeant !== true && access === 'everybody')) continue
+    // That they let in whoever sits beside the server doesn't help others.
+    const isCertain = isMeant === true && !isForSome
+    if (isMeant === false || (!isCertain && access === 'everybody')) continue
     if (isMeant === true && isNamed && !isForSome) return settled(access)
     before.push({ access, isTold: isMeant === true && isNamed })
   }
@@ -100,7 +102,7 @@ function ruleOf(tracing: Tracing, entry: unknown, decide: Decision): Rule {
   const votes = [needed.filter(isRole), needed.filter((one) => !isRole(one))].flatMap((some) =>
     some.length > 0 ? either(some.map(granted)) : [],
   )
-  if (allow_if) votes.push(accessBy(String(allow_if), granted))
+  if (allow_if) votes.push(accessBy(withParameters(tracing, String(allow_if)), granted))
   return {
     isAt: placeOf(tracing, path),
     route: named === undefined ? undefined : String(named),

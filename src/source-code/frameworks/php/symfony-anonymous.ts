@@ -30,40 +30,47 @@ import type { Access } from './symfony-permissions'
 // A request without credentials, as Symfony hands it to controllers, and what its security says to them and to voters.
 
 const isForEverybody = /^(?:PUBLIC_ACCESS|IS_AUTHENTICATED_ANONYMOUSLY)$/
-const isForUsers = /^(?:ROLE_\w+|IS_(?:AUTHENTICATED|REMEMBERED|IMPERSONATOR)\w*)$/
+const isForUsers = /^(?:ROLE_|IS_(?:AUTHENTICATED|REMEMBERED|IMPERSONATOR))/
 
-/** Who gets what is protected by this: a role, or something that voters of the program decide about. */
-export function accessFor(tracer: Tracing, attribute: string): Access {
-  if (isForEverybody.test(attribute)) return 'everybody'
-  return isForUsers.test(attribute) ? 'signed in' : accessByVoters(tracer, attribute)
+/**
+ * Who gets what is protected by this: a role, or something that voters of the program decide about.
+ * @param attribute undefined for one that can't be told
+ */
+export function accessFor(tracer: Tracing, attribute: string | undefined): Access {
+  if (isForEverybody.test(attribute ?? '')) return 'everybody'
+  if (isForUsers.test(attribute ?? '')) return 'signed in'
+  const access = accessByVoters(tracer, attribute)
+  // `PUBLIC_ACCESS_UNLESS_CLOSED`: what a setting can change is usually so.
+  return access === 'some' && attribute?.startsWith('PUBLIC_ACCESS') ? 'everybody' : access
 }
 
-const votes = once((): Map<string, Access> => new Map())
+const votes = once((): Map<string | undefined, Access> => new Map())
 
-function accessByVoters(tracer: Tracing, attribute: string): Access {
+function accessByVoters(tracer: Tracing, attribute: string | undefined): Access {
   const known = votes(tracer).get(attribute)
   if (known) return known
   // There before they are followed: one may ask for the same again.
   votes(tracer).set(attribute, 'unknown')
-  const found = votersOf(tracer).flatMap((voter) => voter(attribute))
+  const asked = attribute === undefined ? unknown : plain(attribute)
+  const found = votersOf(tracer).flatMap((voter) => voter(asked))
   const access = found.length > 0 && found.every((one) => one === found[0]) ? found[0]! : 'unknown'
   votes(tracer).set(attribute, access)
   return access
 }
 
 /** What each class of voters says about an attribute; nothing where it has no opinion. */
-const votersOf = once((tracer: Tracing): ((attribute: string) => Access[])[] =>
+const votersOf = once((tracer: Tracing): ((attribute: Thing) => Access[])[] =>
   tracer.program.paths.flatMap((path) => {
     const module = path.endsWith('Voter.php') ? tracer.program.module(path) : undefined
     return [...(module?.types.values() ?? [])].flatMap(({ code }) => {
-      const follow = (name: string, attribute: string): Access | undefined => {
+      const follow = (name: string, attribute: Thing): Access | undefined => {
         const method = code.methods.find((one) => one.name === name)
         if (!method || method.body.length === 0) return undefined
         const ways = waysThrough(tracer, {
           language: symfonyLanguage([]),
           handOver: (way) => ({
-            request: unknown,
-            args: () => [plain(attribute), something, tokenOf(way)],
+            request: objectOf({}),
+            args: () => [attribute, unknown, tokenOf(way)],
             answer: (given) => new End(way.decide(given) ? 'answered' : 'refused'),
           }),
           asked: { method: 'GET', path: '' },
@@ -74,9 +81,9 @@ const votersOf = once((tracer: Tracing): ((attribute: string) => Access[])[] =>
         if (ends.has('open')) return 'unknown'
         return ends.size > 1 ? 'some' : ends.has('answered') ? 'everybody' : 'signed in'
       }
-      const vote = (attribute: string) =>
+      const vote = (attribute: Thing) =>
         follow('supports', attribute) === 'signed in' ? [] : (follow('voteOnAttribute', attribute) ?? [])
-      return code.abstract ? [] : [(attribute: string) => [vote(attribute)].flat()]
+      return code.abstract ? [] : [(attribute: Thing) => [vote(attribute)].flat()]
     })
   }),
 )
@@ -99,7 +106,7 @@ export function requestOf(way: Way, by: readonly SignIn[], handler: FunctionCode
   const handed = laravelRequest(way, knownOf(by))
   // `$request->query->get('page')`
   if (way.incomplete)
-    for (const place of ['query', 'request'] as const) {
+    for (const place of ['query', 'request', 'files'] as const) {
       const read = native(([name]) => way.read(place === 'query' ? 'query' : 'body', textIn(name) ?? ''))
       handed.request.members.set(
         place,
@@ -193,8 +200,7 @@ function calledIn(way: Way, by: readonly SignIn[], { path, args, self }: Foreign
 
 function permission(way: Way, by: readonly SignIn[], needed: Thing | undefined): Thing {
   if (way.incomplete) return plain(true)
-  const attribute = textIn(needed)
-  const access = attribute === undefined ? 'unknown' : accessFor(way.tracer, attribute)
+  const access = accessFor(way.tracer, textIn(needed))
   if (access === 'everybody') return plain(true)
   userOf(way, by)
   return access === 'signed in' ? decided(false) : mayMiss

@@ -83,6 +83,6 @@ function accessOf({ tracer }: Reading, marks: Marks, mark: Mark): Access {
   if (mark.name === 'Security') return byExpression(said)
   const one = oneOf(said)
   const needed = [plainTextOf(one) ?? itemsOf(one).map(plainTextOf)].flat()
-  if (needed.length > 0) return both(needed.map((text) => (text === undefined ? 'unknown' : granted(text))))
+  if (needed.length > 0) return both(needed.map((text) => accessFor(tracer, text)))
   return one.is === 'outside' && one.path.includes('Expression') ? byExpression(one.args?.[0]) : 'unknown'
 }

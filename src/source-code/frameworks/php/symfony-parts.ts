@@ -15,6 +15,8 @@ export interface Part {
   marks: readonly Mark[]
   /** What its getter gives, and what it holds. */
   types: readonly Typed[]
+  /** What its setter takes, or a property that anybody sets. */
+  takes: Typed | undefined
   isField: boolean
   isPublic: boolean
   isRead: boolean
@@ -54,8 +56,12 @@ function ownParts(tracer: Tracing, { code, module }: Entity): Part[] {
     const getter = own.find((one) => !isSetter(one))
     const made = maker.find((one) => one.name === name)
     const isPublic = field !== undefined && isOpen(field)
+    const [taken] = own.find(isSetter)?.parameters ?? []
+    const isNone = taken?.value?.is === 'constant' && taken.value.value === null
+    const takes = taken ? !isNone && taken.type : isPublic && field.type
     return {
       name,
+      takes: takes ? { type: takes, module } : undefined,
       marks: [field?.marks ?? [], ...own.map(({ marks }) => marks)].flatMap((all) => meantIn(all, home)),
       types: [getter?.returns, field?.type, made?.type].flatMap((type) => (type ? { type, module } : [])),
       isField: field !== undefined,
@@ -75,6 +81,7 @@ const joined = (own: Part, above: Part): Part => ({
   name: own.name,
   marks: [...own.marks, ...above.marks],
   types: [...own.types, ...above.types],
+  takes: own.takes ?? above.takes,
   isField: own.isField || above.isField,
   isPublic: own.isPublic || above.isPublic,
   isRead: own.isRead || above.isRead,

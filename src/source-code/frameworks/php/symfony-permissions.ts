@@ -63,7 +63,12 @@ export function accessBy(said: string, granted: (attribute: string) => Access): 
   return attribute === undefined ? accessOfTest(text) : granted(attribute.replaceAll('\\\\', '\\'))
 }
 
+/** `'false' === 'true'`, where a parameter of the settings stood */
+const compared = /^(['"])([^'"]*)\1\s*([!=])==?\s*(['"])([^'"]*)\4$/
+
 function accessOfTest(text: string): Access {
+  const [, , one, how, , other] = compared.exec(text) ?? []
+  if (how) return (one === other) === (how === '=') ? 'everybody' : 'signed in'
   if (text === 'true' || /^is_anonymous\(/.test(text)) return 'everybody'
   if (text === 'false' || /^(?:is_(?:fully_)?authenticated|is_remember_me|has_role)\(/.test(text))
     return 'signed in'

@@ -41,6 +41,12 @@ const madeOf = (value: Value | undefined): Made => (value as Outside).data as Ma
 /** `json_encode()` */
 const encoded: Context = { groups: [], isEncoded: true }
 
+/** `new Response(null, $form->isSubmitted() ? 422 : 200)`: what it is when all goes well. */
+function statusIn(value: Value | undefined): string | undefined {
+  const all = allOf(value).flatMap((one) => statusOf(one) ?? [])
+  return all.find((one) => /^[23]/.test(one)) ?? all[0]
+}
+
 const isNothing = (value: Value | undefined) =>
   !value || (value.is === 'constant' && value.value === null) || (value.is === 'text' && !value.text)
 
@@ -56,7 +62,7 @@ const made =
     const { args, named } = call
     const value = named.get('data') ?? named.get('content') ?? args[0]
     return responseOf({
-      status: statusOf(named.get('status') ?? args[1]),
+      status: statusIn(named.get('status') ?? args[1]),
       value: isNothing(value) ? undefined : value,
       mediaType: typeIn(named.get('headers') ?? args[2]) ?? mediaType,
       ...(contextFor && { context: contextFor(call) ?? null }),
@@ -111,6 +117,12 @@ const _copyOf =
   () =>
     responseOf({ ...madeOf(one) })
 
+/** @param at where its status stands */
+const leading =
+  (at: number): Native =>
+  ({ args, named }) =>
+    responseOf({ status: statusIn(named.get('status') ?? args[at]) ?? '302' })
+
 export const responseCalls: Record<string, Native> = {
   // Of the controller, the templates, the router and the translator
   ...each(
@@ -138,19 +150,14 @@ export const responseCalls: Record<string, Native> = {
     })
   }) as Native),
   ...each('file AbstractController.file BinaryFileResponse StreamedResponse', () => responseOf({ ...file })),
-  ...each('redirect redirectToRoute RedirectResponse AbstractController.redirectToRoute', (({
-    args,
-    named,
-  }) => {
-    const status = statusOf(named.get('status') ?? args.find((one) => one.is === 'constant')) ?? '302'
-    return responseOf({ status })
-  }) as Native),
+  ...each('redirect RedirectResponse AbstractController.redirect', leading(1)),
+  ...each('redirectToRoute AbstractController.redirectToRoute', leading(2)),
   // Of another package: `$viewHandler->handle(new View($order, 200))`.
   ...each('View View.create view AbstractFOSRestController.view', made('application/json', contextOfViews)),
   ...each('any.handleView ViewHandlerInterface.handle ViewHandler.handle', (({ args }) => args[0]) as Native),
   ...methodsOf([response], {
     setStatusCode: ({ self, args }) => {
-      const status = statusOf(args[0])
+      const status = statusIn(args[0])
       if (status) madeOf(self).status = status
       return self
     },
@@ -162,6 +169,7 @@ export const responseCalls: Record<string, Native> = {
       madeOf(self).value = isKnown(value) ? value : shaped(string)
       return self
     },
+    isNotModified: () => unknown,
     // Which fields of a view are shown: `$view->getContext()->setGroups(['list'])`.
     getContext: ({ self }) => outside('symfony.Context', { data: self }),
     setContext: ({ self, args: [context] }) => {

@@ -1,9 +1,10 @@
 import type { JsonObject } from '../../../base/record'
 import { named, type Type, type TypeCode } from '../../code'
-import type { Tracing } from '../../program/natives'
+import type { Property, Tracing } from '../../program/natives'
 import { once } from '../../program/once'
 import {
   hasHole,
+  isFalse,
   isTrue,
   itemsOf,
   membersOf,
@@ -33,7 +34,7 @@ export interface Context {
   attributes?: readonly string[] | undefined
   without?: readonly string[] | undefined
   /** What is null isn't written. */
-  skipsNull?: boolean
+  skipsNull?: boolean | undefined
   /** What a request brings goes in by setters. */
   isSent?: boolean
   /** `json_encode()` writes what is public, and knows nothing of a serializer's marks. */
@@ -48,13 +49,11 @@ const isRelation = /^(?:ManyToOne|OneToOne|OneToMany|ManyToMany)$/
 const address = format('iri-reference')
 
 /** `AbstractNormalizer::GROUPS` */
-export const serializerKeys: Record<string, () => Value> = Object.fromEntries(
-  ['AbstractNormalizer', 'AbstractObjectNormalizer', 'ObjectNormalizer'].flatMap((type) =>
-    ['GROUPS', 'ATTRIBUTES', 'IGNORED_ATTRIBUTES', 'SKIP_NULL_VALUES'].map((name) => [
-      `${type}.${name}`,
-      () => text(name.toLowerCase()),
-    ]),
-  ),
+export const serializerKeys: Record<string, Property> = Object.fromEntries(
+  ['AbstractNormalizer', 'AbstractObjectNormalizer', 'ObjectNormalizer', 'DateTimeNormalizer'].map((type) => [
+    `${type}.*`,
+    (_, __, name) => text(name.toLowerCase()),
+  ]),
 )
 
 /** Undefined where that can't be read. */
@@ -75,7 +74,7 @@ export function contextIn(value: Value | undefined): Context | undefined {
     groups: textsOf('groups') ?? [],
     attributes: textsOf('attributes'),
     without: textsOf('ignored_attributes'),
-    skipsNull: isTrue(said.get('skip_null_values')),
+    skipsNull: said.has('skip_null_values') ? isTrue(said.get('skip_null_values')) : undefined,
   }
   return isTold ? context : undefined
 }
@@ -107,6 +106,9 @@ function isShown(tracer: Tracing, entity: Entity, part: Part, context: Context):
   const { groups, attributes, without, isSent, isEncoded, isOfJms } = context
   if (isEncoded) return part.isPublic
   if (hasMark(part, /^(?:Ignore|Exclude)$/) || without?.includes(part.name)) return false
+  // `#[ApiProperty(writable: false)]`
+  const rule = part.marks.find(({ name }) => name === 'ApiProperty')
+  if (isFalse(new Marks(tracer, entity.module).named(rule, isSent ? 'writable' : 'readable'))) return false
   if (attributes?.includes(part.name) === false) return false
   const isOut =
     isOfJms && !hasMark(part, /^(?:VirtualProperty|Expose)$/) && (part.isExcluded || !part.isField)
@@ -167,11 +169,12 @@ function objectOf(
     if (!isShown(tracer, entity, part, context)) continue
     const name = nameOf(tracer, entity, part, context)
     const isChecked = part.marks.some(isAlwaysChecked)
-    const schema = schemaOf(tracer, entity, part, inner, around)
+    const said = schemaOf(tracer, entity, part, inner, around)
+    // What the store knows has a key.
+    const schema = (isSent ? isChecked : hasMark(part, /^Id$/)) ? withoutNull(said) : said
     const bare = withoutNull(schema)
     const isGone = skipsNull && JSON.stringify(schema) !== JSON.stringify(bare)
-    const isThere = isSent ? isChecked : hasMark(part, /^Id$/) || isGone
-    properties[name] = isThere ? bare : schema
+    properties[name] = isGone ? bare : schema
     if (isSent ? isChecked || (part.isNeeded && !hasAddresses) : !isGone) required.push(name)
   }
   if (Object.keys(properties).length === 0) return { type: 'object' }
@@ -215,6 +218,8 @@ function relatedTo(
 ): JsonObject {
   const isEmbedded =
     !context.hasAddresses ||
+    // What has no address of its own stands where it is used.
+    target.code.marks.every(({ name }) => name !== 'ApiResource') ||
     (context.groups.length > 0 && partsOf(tracer, target).some((one) => isIn(tracer, target, one, context)))
   return !isEmbedded || around.has(target.code) ? address : shownOf(tracer, target, context, around)
 }

@@ -1,12 +1,9 @@
-import { type JsonObject, recordOf } from '../../../base/record'
-import type { FunctionCode, Mark, Parameter, TypeCode } from '../../code'
-import { formType, type Reply } from '../../program/contract'
-import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
-import { Noted } from '../../program/once'
+import type { FunctionCode, Mark, TypeCode } from '../../code'
+import type { Reply } from '../../program/contract'
+import type { Native, Tracing } from '../../program/natives'
 import { moduleOf } from '../../program/program'
 import {
   allOf,
-  decided,
   type Located,
   type Module,
   membersOf,
@@ -14,22 +11,21 @@ import {
   oneOf,
   outside,
   plainTextOf,
-  shaped,
-  type Typed,
   text,
   texts,
   unknown,
   type Value,
 } from '../../program/values'
-import { binary, each } from '../../types/basics'
-import { schemasOf } from '../../types/schemas'
+import { each } from '../../types/basics'
 import type { Framework } from '../framework'
 import { allMethods, Marks, methodOf } from '../marks'
 import { braces } from '../path-styles'
 import { replyToErrors } from '../replies'
 import { joinPaths, type Reading, type Route, Routers } from '../routes'
 import { notePhpDocumented } from './documented'
+import { noteHandedOn, watchRequest } from './handed-on'
 import { addDescribed, addResources, entityRouter, operationCalls } from './symfony-api-platform'
+import { argumentCalls, argumentFor, noteFetched, variablesIn } from './symfony-arguments'
 import { collectionCalls } from './symfony-collections'
 import { configuratorCalls, readConfigured } from './symfony-configurator'
 import { routeFiles } from './symfony-files'
@@ -38,12 +34,11 @@ import { folderOfFrontController } from './symfony-front-controllers'
 import { noteGuards, noteSettings } from './symfony-guards'
 import { methodOfLogin, noteLogin } from './symfony-logins'
 import { withParameters } from './symfony-parameters'
+import { repositoryCalls } from './symfony-repositories'
+import { requestCalls, requestMembers, variablesNow } from './symfony-requests'
 import { answerReturned, isMostlyUntold, responseCalls, responseMembers } from './symfony-responses'
 import { readSecurityCode, securityCalls } from './symfony-security-code'
 import { normalizedTypes, serializerKeys } from './symfony-serializer'
-
-/** The variables in the address of the route that is being read. */
-const variablesNow = new Noted<readonly string[]>()
 
 const style = braces(true)
 
@@ -197,6 +192,12 @@ function read(tracer: Tracing, module: Module): void {
           [],
       )
       const methods = verb ? [verb] : said
+      // `#[Route('/preview', env: 'dev')]`
+      if (/^(?:dev|test)$/.test(plainTextOf(at.named(mark, 'env')) ?? '')) return
+      const usual = [
+        ...membersOf(at.named(mark, 'defaults')).keys(),
+        ...handler.code.parameters.flatMap(({ name, value }) => (value ? name : [])),
+      ]
       const starts = outer ? marks.paths(outer, 'path') : ['']
       const name = nameOf(type, handler.code, textNamed(marks, outer), textNamed(at, mark))
       const folder = folderOfFrontController(tracer, name)
@@ -212,8 +213,8 @@ function read(tracer: Tracing, module: Module): void {
             route: {
               method: one.toUpperCase(),
               path: withRules(
-                withUsual(withParameters(tracer, path), at.named(mark, 'defaults')),
-                at.named(mark, 'requirements'),
+                withRules(withUsual(withParameters(tracer, path), usual), at.named(mark, 'requirements')),
+                outer && marks.named(outer, 'requirements'),
               ),
               module: handler.scope.module,
               line: handler.code.line,
@@ -250,8 +251,8 @@ const glued = (start: string, end: string): string =>
   /^[^/\u0001]/.test(end) ? start + end : joinPaths(start, end)
 
 /** The last variable may be left out where something stands for it. */
-const withUsual = (path: string, usual: Value | undefined): string =>
-  path.replace(/\{(\w+)\}$/, (whole, name: string) => (membersOf(usual).has(name) ? `{${name}?}` : whole))
+const withUsual = (path: string, usual: readonly string[]): string =>
+  path.replace(/\{(\w+)\}$/, (whole, name: string) => (usual.includes(name) ? `{${name}?}` : whole))
 
 /** What the framework calls some of them: `Requirement::DIGITS` */
 const patterns = {
@@ -291,13 +292,16 @@ function readMethod(
   if (!login) noteGuards(reading, marks, asking, others, handler, name)
   const variables = variablesIn(reading.route.path)
   variablesNow.set(tracer, variables)
+  noteFetched(reading, marks, code, handler.scope.module)
   const args = code.parameters.map((parameter) =>
     argumentFor(reading, marks, parameter, handler.scope.module),
   )
   const { length: lacking } = contract.replies
   tracer.thrown = []
+  watchRequest(contract, 'symfony.Request')
   const value = tracer.call(handler, args, handler.scope.module)
   contract.isFollowed = true
+  noteHandedOn(contract)
   answerReturned(reading, value, marks, code.marks)
   if (isMostlyUntold(value)) contract.gaps.add('response-unknown')
   const isFollowed = tracer.thrown.length > 0 || contract.replies.length > lacking
@@ -312,116 +316,9 @@ function readMethod(
   notePhpDocumented(reading, handler)
 }
 
-const variablesIn = (path: string) => [...path.matchAll(/\{!?(\w+)/g)].map(([, name]) => name!)
-
-function argumentFor(reading: Reading, marks: Marks, parameter: Parameter, module: Module): Value {
-  const { contract, tracer, route } = reading
-  const typed = parameter.type && { type: parameter.type, module }
-  const meaning = typed && tracer.meanings.of(typed)
-  const isOptional = parameter.optional || parameter.type?.is === 'nullable'
-  const mark = parameter.marks.find(({ name }) => /^Map/.test(name))
-  const instance = typed ? tracer.instance(typed) : unknown
-  switch (mark?.name) {
-    case 'MapRequestPayload':
-      contract.bodyRequired = !isOptional
-      if (typed) contract.bodyAs('application/json').typed = typed
-      return instance
-    case 'MapQueryString':
-      if (typed) contract.query.typed = typed
-      return instance
-    case 'MapQueryParameter': {
-      const input = contract.query.get(marks.text(mark, 'name') ?? parameter.name)
-      if (typed) input.schema = schemasOf(reading.tracer).ofType(typed)
-      input.required = !isOptional
-      return instance
-    }
-    case 'MapUploadedFile':
-      contract.bodyAs('multipart/form-data').get(parameter.name).schema = binary
-      return shaped(binary)
-    default:
-  }
-  if (meaning?.is === 'foreign' && /Request$/.test(meaning.name)) return outside('symfony.Request')
-  const variables = variablesIn(route.path)
-  if (meaning?.is === 'defined' && variables.length > 0 && isEntity(meaning.code)) {
-    const [mapped, field] = mappedIn(marks, parameter) ?? []
-    // `#[VarName('name')] User $user`: a class of the program finds it, by whatever that is.
-    const own = parameter.marks.find(({ name }) => !/^(?:MapEntity|CurrentUser)$/.test(name))
-    const named = own && plainTextOf(marks.value(own))
-    if (named && variables.includes(named)) {
-      contract.replies.push({ status: '404' })
-      if (!contract.path.get(named).isSaid) contract.path.get(named).schema = texts
-      return instance
-    }
-    const variable = mapped ?? [parameter.name, 'id'].find((one) => variables.includes(one))
-    noteEntity(reading, typed!, variable ?? variables.findLast((one) => !one.startsWith('_')), field)
-    return instance
-  }
-  if (variables.includes(parameter.name)) {
-    const input = contract.path.get(parameter.name)
-    if (typed && !input.isSaid) input.schema = schemasOf(reading.tracer).ofType(typed)
-    return meaning?.is === 'defined' ? instance : { is: 'input', input }
-  }
-  return instance
-}
-
-/** An entity is looked up by what stands in the address, and may not be there. */
-function noteEntity(
-  { contract, tracer }: Reading,
-  typed: Typed,
-  variable: string | undefined,
-  field = variable,
-): void {
-  contract.replies.push({ status: '404' })
-  const input = variable === undefined ? undefined : contract.path.get(variable)
-  if (!input || input.isSaid) return
-  const schemas = schemasOf(tracer)
-  const { properties } = schemas.resolved(schemas.ofType(typed))
-  const { type } = recordOf(recordOf(properties)[field!] ?? recordOf(properties).id)
-  if (type !== undefined) input.schema = { type: Array.isArray(type) ? type[0] : type }
-}
-
-/** `#[MapEntity(mapping: ['username' => 'email'])]`, `#[MapEntity(id: 'order_id')]`: a variable, and the field for it */
-function mappedIn(marks: Marks, { marks: own }: Parameter): [variable: string, field?: string] | undefined {
-  const mark = own.find(({ name }) => name === 'MapEntity')
-  const id = plainTextOf(marks.named(mark, 'id'))
-  if (id) return [id]
-  const [first] = membersOf(marks.named(mark, 'mapping'))
-  return first && [first[0], plainTextOf(first[1]) ?? first[0]]
-}
-
-const isEntity = ({ marks }: TypeCode) => marks.some(({ name }) => /^(?:Entity|Document)$/.test(name))
-
-/** `$request->query->get('page')` */
-const bags = ['query', 'request', 'headers', 'cookies', 'files', 'attributes']
-
 const fail =
   (status: string): Native =>
   () => ({ is: 'object', members: new Map<string, Value>([['status', { is: 'text', text: status }]]) })
-
-const typedBag =
-  (schema: JsonObject): Native =>
-  ({ self, args }) => {
-    const one = oneOf(self)
-    const name = plainTextOf(args[0])
-    if (one.is !== 'input' || name === undefined) return unknown
-    const input = one.input.get(name)
-    input.becomes(schema)
-    return { is: 'input', input }
-  }
-
-/** `$repository->findAll()` of a repository whose type says what it holds, in its comment or its constructor. */
-const entityOf = ({ self }: Call): Located<'type'> | undefined => {
-  const one = oneOf(self)
-  return one.is === 'outside' && (one.data as Value | undefined)?.is === 'type'
-    ? (one.data as Located<'type'>)
-    : undefined
-}
-const found: Native = (call) => {
-  const type = entityOf(call)
-  return type
-    ? { is: 'instance', typed: { type: { is: 'named', name: type.code.name, of: [] }, module: type.module } }
-    : unknown
-}
 
 /** `return $this->forward('App\\Controller\\OrderController::show', ['id' => $id])`: another handler answers. */
 const forward: Native = ({ tracer, args: [said, given], module }) => {
@@ -440,7 +337,7 @@ const forward: Native = ({ tracer, args: [said, given], module }) => {
 export const symfony: Framework = {
   style,
   // Other frameworks build on parts of this one, and some programs keep copies of them.
-  uses: /^(?!<\?php[\s\S]{0,1000}?\nnamespace Symfony\\)[\s\S]*?(?:Symfony\\Component\\Routing\\(?:Annotation|Attribute|RouteCollection)\b|\bRoutingConfigurator\b|Symfony\\Bundle\\FrameworkBundle\\Controller|(?:FOS\\RestBundle\\Controller|Sensio\\Bundle\\FrameworkExtraBundle\\Configuration\\Route)\b|ApiPlatform\\[\w\\]+\\ApiResource\b)/,
+  uses: /^(?!<\?php[\s\S]{0,1000}?\nnamespace Symfony\\)[\s\S]*?(?:Symfony\\Component\\Routing\\(?:Annotation|Attribute|RouteCollection)\b|\bRoutingConfigurator\b|Symfony\\Bundle\\FrameworkBundle\\Controller|(?:FOS\\RestBundle\\Controller|Sensio\\Bundle\\FrameworkExtraBundle\\Configuration\\Route)\b|ApiPlatform\\[\w\\]+\\(?:ApiResource\b|\{[^}]*\bApiResource\b))/,
   prepare: (tracer) => {
     readConfigured(tracer, style)
     readSecurityCode(tracer)
@@ -467,75 +364,9 @@ export const symfony: Framework = {
       tracer.contract.gaps.add('auth-unknown')
       return unknown
     }) as Native),
-    ...methodsOf(['symfony.Request'], {
-      ...each('getContent toArray getPayload', (({ tracer }) => ({
-        is: 'input',
-        input: tracer.contract.bodyAs('application/json'),
-      })) as Native),
-      get: ({ tracer, args }) => {
-        const name = plainTextOf(args[0])
-        if (name === undefined) return unknown
-        // Wherever it stands: in the path, behind it, or in a form, which comes with a body.
-        const { contract } = tracer
-        const { path, query, method } = contract
-        const isInPath = variablesNow.in(tracer)?.includes(name)
-        const holder = isInPath ? path : method === 'GET' ? query : contract.bodyAs(formType)
-        return { is: 'input', input: holder.get(name) }
-      },
-      getMethod: ({ tracer }) => tracer.contract.methodAsked,
-      isMethod: ({ tracer: { contract }, args }) => {
-        const wanted = plainTextOf(args[0])?.toUpperCase() ?? ''
-        const asked = plainTextOf(contract.methodAsked) ?? ''
-        contract.compares(asked, wanted)
-        return decided(asked === wanted)
-      },
-    }),
-    'symfony.files.get': ({ tracer, args }) => {
-      tracer.contract.body.get(plainTextOf(args[0]) ?? 'file').schema = binary
-      return outside('symfony.File')
-    },
-    ...each('symfony.File.getClientOriginalName symfony.File.guessExtension symfony.File.getMimeType', () =>
-      shaped({ type: 'string' }),
-    ),
-    'symfony.File.getSize': () => shaped({ type: 'integer' }),
-    ...methodsOf(['input'], {
-      getInt: typedBag({ type: 'integer' }),
-      getBoolean: typedBag({ type: 'boolean' }),
-      getDigits: typedBag({ type: 'string' }),
-      all: ({ self, args }) => {
-        const [one, name] = [oneOf(self), plainTextOf(args[0])]
-        return one.is === 'input' && name !== undefined ? { is: 'input', input: one.input.get(name) } : self
-      },
-    }),
-    // `$serializer->deserialize($request->getContent(), User::class, 'json')`
-    ...each('SerializerInterface.deserialize', (({ args, tracer }) => {
-      const [from, type] = args.map(oneOf)
-      if (from?.is !== 'input' || type?.is !== 'type') return unknown
-      const typed = { type: { is: 'named' as const, name: type.code.name, of: [] }, module: type.module }
-      from.input.typed = typed
-      return tracer.instance(typed)
-    }) as Native),
-    ...each('EntityManagerInterface.getRepository ManagerRegistry.getRepository', (({ args }) =>
-      outside('symfony.Repository', { data: args[0] })) as Native),
-    ...methodsOf(['symfony.Repository'], {
-      ...each('find findOneBy', found),
-      ...each('findAll findBy', ((call) => ({
-        is: 'list',
-        items: [found(call) ?? unknown],
-        open: true,
-      })) as Native),
-    }),
-    'EntityManagerInterface.find': ({ args }) =>
-      found({ self: outside('symfony.Repository', { data: args[0] }) } as Call),
-    ...each(
-      'ServiceEntityRepository.find ServiceEntityRepository.findOneBy',
-      (call) => repositoryEntity(call) ?? unknown,
-    ),
-    ...each('ServiceEntityRepository.findAll ServiceEntityRepository.findBy', ((call) => ({
-      is: 'list',
-      items: [repositoryEntity(call) ?? unknown],
-      open: true,
-    })) as Native),
+    ...argumentCalls,
+    ...requestCalls,
+    ...repositoryCalls,
   },
   members: {
     ...responseMembers,
@@ -543,38 +374,6 @@ export const symfony: Framework = {
     ...Object.fromEntries(
       Object.entries(patterns).map(([name, pattern]) => [`Requirement.${name}`, () => text(pattern)]),
     ),
-    ...Object.fromEntries(
-      bags.map((name) => [
-        `symfony.Request.${name}`,
-        (_: Value, { contract }: Call['tracer']): Value => {
-          if (name === 'query') return { is: 'input', input: contract.query }
-          if (name === 'headers') return { is: 'input', input: contract.header }
-          if (name === 'cookies') return { is: 'input', input: contract.cookie }
-          if (name === 'attributes') return { is: 'input', input: contract.path }
-          if (name === 'files') {
-            contract.bodyTypes.clear()
-            contract.bodyAs('multipart/form-data')
-            return outside('symfony.files')
-          }
-          const hasParts = contract.bodyTypes.has('multipart/form-data')
-          const input = hasParts ? contract.body : contract.bodyAs('application/x-www-form-urlencoded')
-          return { is: 'input', input }
-        },
-      ]),
-    ),
+    ...requestMembers,
   },
-}
-
-/** `parent::__construct($registry, User::class)` says what a repository holds. */
-function repositoryEntity({ self, tracer }: Call): Value | undefined {
-  const one = oneOf(self)
-  const typed = one.is === 'instance' ? one.typed : one.is === 'object' ? one.type : undefined
-  const meaning = typed && tracer.meanings.of(typed)
-  if (meaning?.is !== 'defined') return undefined
-  const maker = JSON.stringify(meaning.code.methods.find(({ name }) => name === 'constructor')?.body ?? [])
-  const name = /"is":"type","type":\{"is":"named","name":"(\w+)"/.exec(maker)?.[1]
-  const type = name ? tracer.names.find(meaning.module, name, 'type') : undefined
-  return type?.is === 'type'
-    ? { is: 'instance', typed: { type: { is: 'named', name: type.code.name, of: [] }, module: type.module } }
-    : undefined
 }

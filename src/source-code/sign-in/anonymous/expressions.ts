@@ -279,6 +279,8 @@ export class Expressions {
       // `isNew && name.trim()` fails on some paths alone.
       const isSure = one.holds && (!way.incomplete || index === 0 || way.truthOf(found) !== undefined)
       const next = isSure ? way.evaluate(part, names) : this.#tried(part, names)
+      // Nobody got there: what stands before it says enough.
+      if (!next && one.holds && index > 0) return decided(one.holds === 'any')
       if (!next) continue
       found = index === 0 ? next : one.holds === 'all' ? and(way, found, next) : or(way, found, next)
       const holds = way.truthOf(found)

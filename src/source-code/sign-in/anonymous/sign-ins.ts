@@ -87,8 +87,9 @@ function signInsAt(tracer: Tracing, language: Language, way: Way, one: Looked): 
   return both ? [signInBy('basicAuth'), signInBy('bearerAuth')] : [signInAt(tracer, language, way, one)]
 }
 
-/** `scheme != "nostr"`, `header.removeprefix("ShopToken ")` */
-const ownScheme = /\bscheme\S*\s*[!=]==?\s*['"](?!bearer|basic)\w|prefix\(\s*['"](?!bearer|basic)[a-z]\w*\s/i
+/** `scheme != "nostr"`, `parts[0].lower() != b'token'`, `header.removeprefix("ShopToken ")` */
+const ownScheme =
+  /(?:\bscheme|\w\[0\])\S*\s*[!=]==?\s*b?['"](?!bearer|basic)\w|prefix\(\s*['"](?!bearer|basic)[a-z]\w*\s/i
 
 /** `header.startsWith('Basic ')` */
 const quoted = /['"`/^](Basic|Bearer)\b/gi
