@@ -12,6 +12,7 @@ import { goSessions } from './go-sessions'
 import { goSettings } from './go-settings'
 import { javaLibrary } from './java'
 import { scriptLibrary } from './javascript'
+import { mongoose } from './mongoose'
 import { phpLibrary } from './php'
 import { fractalLibrary } from './php-fractal'
 import { prismaLibrary } from './prisma'
@@ -54,6 +55,7 @@ const libraries: Record<LanguageId, readonly Knowledge[]> = {
     requestChecks,
     classTransformer,
     scriptStores,
+    mongoose,
     typeorm,
     sequelize,
     keyLibrary,

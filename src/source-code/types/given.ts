@@ -84,6 +84,8 @@ export function asAsked(value: unknown, renamed: (reference: string) => string, 
   if (Array.isArray(value)) return value.map((one) => asAsked(one, renamed, checked))
   if (!isRecord(value)) return value
   const taken = sentFor(value)
+  // What may be anything says so beside its text.
+  if (taken === value && Object.keys(value).length === 0) return value
   if (taken !== value) return asAsked(taken, renamed, checked)
   const asked = askedIn(value, checked)
   const entries = Object.entries(value).flatMap(([name, one]): [string, unknown][] => {

@@ -29,6 +29,8 @@ export interface TypeRules {
   hides?(owner: TypeCode, spelling: string | undefined): readonly string[]
   /** How the names of all fields are spelled in JSON, where their type says it. */
   spelling?(owner: TypeCode, isSent?: boolean): string | undefined
+  /** What a function gives back that isn't here, by its path: `hex.EncodeToString()`. */
+  gives?(path: string): JsonObject | undefined
   /** The usual name of a field in JSON, where the code sets none. */
   usual?(name: string): string
   /** What stands for a choice of an enumeration. */
@@ -104,6 +106,8 @@ export interface Habits {
   omits?: Omits | undefined
   /** Schemas that replace those of some types within an object, by the names of the types. */
   instead?: Record<string, JsonObject>
+  /** Python: requests may leave out what may be null, as pydantic 1 had it. */
+  lacksNulls?: boolean
   /** Java: also fields without a getter may be written. */
   hasAllFields?: boolean
   /** Java: getters say nothing. */

@@ -9,7 +9,7 @@ import { fieldsIn, type Meaning } from '../program/meanings'
 import type { Derived, Tracing } from '../program/natives'
 import { once } from '../program/once'
 import { partlyKnown } from '../program/partly-known'
-import { components, heldIfThere, Shape } from '../program/shape'
+import { components, heldIfThere, maybeLacking, Shape } from '../program/shape'
 import { isVague } from '../program/vague'
 import type { Input } from '../program/values'
 import {
@@ -23,6 +23,7 @@ import {
   membersOf,
   oneOf,
   plainTextOf,
+  type Row,
   Scope,
   type Typed,
   texts,
@@ -244,22 +245,49 @@ export class Schemas {
     return undefined
   }
 
-  /** Rows that were fetched without those of other tables. */
-  #bare(typed: Typed, depth: number): JsonObject {
+  /** A row of a store, with the columns and the rows of other tables that a query asks for. */
+  #row(typed: Typed, row: Row, depth: number): JsonObject {
     const schema = this.ofType(typed, depth + 1)
     const whole = this.resolved(schema)
-    const related = new Set(
-      this.#fieldsOf(typed).flatMap(({ fields }) =>
-        fields.flatMap((one) =>
-          typeRules.javascript.property(one, emptyOwner)?.isRelated ? [one.name] : [],
-        ),
-      ),
+    if (!isRecord(whole.properties) || depth > deepest) return schema
+    const fields = new Map(Object.entries(whole.properties))
+    const required = new Set(listOf(whole.required))
+    for (const { fields: own, at } of this.#fieldsOf(typed))
+      for (const field of own) {
+        const property = typeRules.javascript.property(field, emptyOwner)
+        if (property?.isRelated === undefined) continue
+        const asked = row.related.get(field.name) ?? (property.isRelated ? undefined : { related: new Map() })
+        const held = asked && field.type && this.#heldRow(at(field.type), asked, depth + 1)
+        if (held) fields.set(field.name, property.isNullable ? orNull(held) : held)
+        else fields.delete(field.name)
+        if (held) required.add(field.name)
+      }
+    const isChosen = (name: unknown) =>
+      !row.columns || row.columns.has(String(name)) || row.related.has(String(name))
+    const all = [...fields].filter(([name]) => isChosen(name))
+    const own = withProperties(
+      whole,
+      all,
+      [...required].filter((name) => fields.has(String(name)) && isChosen(name)),
     )
-    const all = Object.entries(recordOf(whole.properties))
-    const own = all.filter(([name]) => !related.has(name))
-    if (own.length === all.length) return schema
-    const bare = withProperties(whole, own, listOf(whole.required))
-    return typeof schema.$ref === 'string' ? this.named(`${nameOfSchema(schema)}Row`, bare) : bare
+    if (canonicalJson(own) === canonicalJson(whole)) return schema
+    return typeof schema.$ref === 'string' ? this.named(`${nameOfSchema(schema)}Row`, own) : own
+  }
+
+  /** The same for what a relation leads to: one, or many. */
+  #heldRow(typed: Typed, row: Row, depth: number): JsonObject {
+    const meaning = this.tracer.meanings.of(typed)
+    if (meaning.is === 'form') {
+      const { type } = meaning
+      const within = (of: Type) => this.#heldRow({ ...meaning.typed, type: of }, row, depth)
+      if (type.is === 'list') return { type: 'array', items: within(type.of) }
+      if (type.is === 'nullable') return orNull(within(type.of))
+      return this.ofType(typed, depth)
+    }
+    const [inner] = meaning.is === 'foreign' ? meaning.of : []
+    if (!inner || meaning.is !== 'foreign') return this.#row(typed, row, depth)
+    const held = this.#heldRow(inner, row, depth)
+    return heldBy(meaning, typed.module.language)?.as === 'list' ? { type: 'array', items: held } : held
   }
 
   /** `Omit<User, 'id'>` and its like. */
@@ -896,7 +924,7 @@ export class Schemas {
       case 'instance':
         // A function of Rust that gives a `Value` has written something into it that wasn't found.
         if (depth > 0 && givesAnyJson(value.typed)) return {}
-        return value.isBare ? this.#bare(value.typed, depth) : this.ofType(value.typed, depth + 1)
+        return this.#ofInstance(value, depth)
       case 'type':
         return (
           this.#describedIn(value) ??
@@ -924,6 +952,11 @@ export class Schemas {
       default:
         return {}
     }
+  }
+
+  #ofInstance({ typed, row, mayBeNone }: Located<'instance'>, depth: number): JsonObject {
+    const schema = row ? this.#row(typed, row, depth) : this.ofType(typed, depth + 1)
+    return mayBeNone ? orNull(schema) : schema
   }
 
   /** `class Held { static schema = schema }`, which a function makes for a schema, stands for what that describes. */
@@ -960,6 +993,7 @@ export class Schemas {
     const name = value.path.slice(value.path.lastIndexOf('.') + 1)
     if (inner && typeRules[inner.module.language].holds[name] === 'itself')
       return this.ofType(inner, depth + 1)
+    if (value.path.endsWith('()') && isOfGo(this.tracer)) return { ...typeRules.go.gives?.(value.path) }
     if (value.path.includes('()')) return {}
     // An item of a `List<Object>`
     if (value.path === 'Object') return { ...someObject }
@@ -1005,10 +1039,13 @@ export class Schemas {
       for (const [name, schema] of filled) if (!schema) delete properties[name]
       return { ...said, properties }
     }
+    // `totals := map[string]int{}`, which is filled by keys that only the running program knows
+    if (value.members.size === 0 && said?.additionalProperties !== undefined) return said
     if (value.members.size === 0 && value.each) {
       return { type: 'object', additionalProperties: this.ofValue(value.each, depth + 1) }
     }
-    const like = (value.like ?? []).map((one) => this.resolved(this.ofValue(one, depth + 1)))
+    // `{ ...found }`, where nothing may have been found
+    const like = (value.like ?? []).map((one) => this.resolved(withoutNull(this.ofValue(one, depth + 1))))
     const { spelling } = this.habits
     const written = (name: string) =>
       !usual ? name : spelling === undefined ? usual(name) : respelled(name, spelling)
@@ -1026,7 +1063,11 @@ export class Schemas {
       ),
     )
     const required = members.flatMap(([name, member]) =>
-      isMethod(member) || member === unset || value.optional?.has(name) || heldIfThere(member)
+      isMethod(member) ||
+      member === unset ||
+      value.optional?.has(name) ||
+      heldIfThere(member) ||
+      maybeLacking.has(member)
         ? []
         : written(name),
     )
@@ -1136,6 +1177,8 @@ export const schemasOf = once((tracer: Tracing) => {
   components.set(tracer, schemas)
   return schemas
 })
+
+const isOfGo = once(({ program }: Tracing): boolean => program.paths.some((path) => path.endsWith('.go')))
 
 /** `names: list[str] = fields.List(Name())`: here its type says more. */
 const isVagueField = (value: Value): boolean => {

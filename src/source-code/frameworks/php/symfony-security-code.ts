@@ -1,5 +1,5 @@
 import { recordOf } from '../../../base/record'
-import { plainValue } from '../../libraries/checkers'
+import { plainValue } from '../../libraries/written-schemas'
 import type { Native, Tracing } from '../../program/natives'
 import { once } from '../../program/once'
 import { oneOf, outside, plainTextOf, type Value } from '../../program/values'

@@ -16,14 +16,14 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
-import { binary, each, string } from '../../types/basics'
+import { binary, each, integer, string } from '../../types/basics'
 import { schemasOf } from '../../types/schemas'
 import type { Framework } from '../framework'
 import { statusOf } from '../status'
 import { actionNow, serializerNow } from './django-actions'
 import { basesOf, typeOf } from './django-classes'
 import { djangoData, takeAs, takesPart } from './django-data'
-import { ninjaCalls } from './django-ninja'
+import { ninjaCalls, ninjaData } from './django-ninja'
 import { pageKnowledge } from './django-pages'
 import { readAll } from './django-paths'
 import { hasAttribute, safeMethods } from './django-permissions'
@@ -126,7 +126,7 @@ export const djangoRest: Framework = {
   uses: /\burlpatterns\b|^[ \t]*(?:from|import)\s+(?:rest_framework|ninja|ninja_extra)\b/m,
   readAll,
   types: djangoData.types!,
-  derived: djangoData.derived!,
+  derived: { ...djangoData.derived, ...ninjaData.derived },
   calls: {
     ...djangoData.calls,
     ...urlCalls,
@@ -203,6 +203,7 @@ export const djangoRest: Framework = {
   members: {
     ...pageKnowledge.members,
     ...djangoData.members,
+    ...ninjaData.members,
     // Lists are put together: `router.urls + others.urls`.
     'django.router.urls': (self) => list([self]),
     // `CompanyViewSet.archive.mapping`: an action and its methods
@@ -238,6 +239,8 @@ export const djangoRest: Framework = {
       method: (_: Value, { contract }: Call['tracer']) => contract.methodAsked,
       '*': putThere,
     }),
+    ...each('django.File.name django.File.content_type', () => shaped(string)),
+    'django.File.size': () => shaped(integer),
     'django.form.cleaned_data': (self) => Shape.in(self)?.value,
     'django.serializer.data': (self) => Shape.in(self)?.value,
     'django.serializer.errors': () => ({ is: 'shaped', schema: { type: 'object' } }),
