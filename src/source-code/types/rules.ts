@@ -29,6 +29,8 @@ export interface TypeRules {
   hides?(owner: TypeCode, spelling: string | undefined): readonly string[]
   /** How the names of all fields are spelled in JSON, where their type says it. */
   spelling?(owner: TypeCode, isSent?: boolean): string | undefined
+  /** What a function gives back that isn't here, by its path: `hex.EncodeToString()`. */
+  gives?(path: string): JsonObject | undefined
   /** The usual name of a field in JSON, where the code sets none. */
   usual?(name: string): string
   /** What stands for a choice of an enumeration. */

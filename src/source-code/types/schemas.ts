@@ -993,6 +993,7 @@ export class Schemas {
     const name = value.path.slice(value.path.lastIndexOf('.') + 1)
     if (inner && typeRules[inner.module.language].holds[name] === 'itself')
       return this.ofType(inner, depth + 1)
+    if (value.path.endsWith('()') && isOfGo(this.tracer)) return { ...typeRules.go.gives?.(value.path) }
     if (value.path.includes('()')) return {}
     // An item of a `List<Object>`
     if (value.path === 'Object') return { ...someObject }
@@ -1038,6 +1039,8 @@ export class Schemas {
       for (const [name, schema] of filled) if (!schema) delete properties[name]
       return { ...said, properties }
     }
+    // `totals := map[string]int{}`, which is filled by keys that only the running program knows
+    if (value.members.size === 0 && said?.additionalProperties !== undefined) return said
     if (value.members.size === 0 && value.each) {
       return { type: 'object', additionalProperties: this.ofValue(value.each, depth + 1) }
     }
@@ -1174,6 +1177,8 @@ export const schemasOf = once((tracer: Tracing) => {
   components.set(tracer, schemas)
   return schemas
 })
+
+const isOfGo = once(({ program }: Tracing): boolean => program.paths.some((path) => path.endsWith('.go')))
 
 /** `names: list[str] = fields.List(Name())`: here its type says more. */
 const isVagueField = (value: Value): boolean => {

@@ -40,6 +40,7 @@ import { adviceGives, areWrapped } from './answer-wraps'
 import { resolved, resolverFor } from './argument-resolvers'
 import { asyncResponse, resumed } from './async-answers'
 import { bindingOf } from './bound-fields'
+import { isConverted } from './converters'
 import { documentedBy } from './documented'
 import { annotated } from './filter-outcomes'
 import { areWatched, letsIn } from './filters'
@@ -231,6 +232,21 @@ export function readMethod(
   noteDocumented(contract, schemasOf(tracer), documented.answers)
 }
 
+/** What runs before each handler of a controller and reads the request, too: `@ModelAttribute Car car(@PathVariable Long id)` */
+export function readBefore(
+  reading: Reading,
+  type: TypeCode,
+  method: Located<'function'>,
+  dialect: Dialect,
+): void {
+  const { module } = method.scope
+  const marks = new Marks(reading.tracer, module, type)
+  const args = method.code.parameters.map((parameter) =>
+    argumentFor(reading, marks, parameter, method, dialect, undefined),
+  )
+  reading.tracer.call(method, args, module)
+}
+
 /** `@RequestBody Map<String, Price> prices`: where the code looks for no names in it, its type says what there is. */
 function describeMap(
   { contract }: Reading,
@@ -414,7 +430,13 @@ function argumentFor(
   const isOfPage = dialect.isOfPages === true && contract.method === 'POST'
   const isForm = said.from === 'query' && (isOfPage || consumes === 'application/x-www-form-urlencoded')
   const from = isForm ? 'form' : said.from
-  const schema = typed && (isOfText(from) || from === 'fields') ? schemas.inAddress(typed) : written
+  const isInAddress = isOfText(from) || from === 'fields'
+  const schema =
+    typed && isInAddress
+      ? isConverted(tracer, module.path, typed)
+        ? { type: 'string' }
+        : schemas.inAddress(typed)
+      : written
   const instance = typed ? tracer.instance(typed) : unknown
   const note = (input: Input): Value => {
     const { type: kind, ...rest } = isOfText(from) ? asText(schema, schemas) : schema

@@ -1,5 +1,6 @@
 import { type Expression, type FunctionCode, type Mark, named, type TypeCode } from '../../code'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
+import { once } from '../../program/once'
 import { isVague } from '../../program/vague'
 import {
   allOf,
@@ -15,7 +16,7 @@ import { each, markOf } from '../../types/basics'
 import { isEmpty } from '../../types/left-open'
 import { schemasOf } from '../../types/schemas'
 import type { Framework } from '../framework'
-import { Marks, meantIn, methodsOfType } from '../marks'
+import { Marks, meantIn, methodOf, methodsOfType } from '../marks'
 import { joinPaths, type Reading, Routers } from '../routes'
 import { statusOf } from '../status'
 import { answerAdvice, noteWraps } from './answer-wraps'
@@ -30,6 +31,7 @@ import {
   leadsOn,
   nameIn,
   noteHandlers,
+  readBefore,
   readMethod,
   withStatus,
 } from './controllers'
@@ -118,8 +120,25 @@ function read(tracer: Tracing, module: Module): void {
     readSaFilters(tracer, code, module)
     readStart(tracer, code, module)
     noteWraps(tracer, code, module)
-    if (marks.find(code, 'ControllerAdvice', 'RestControllerAdvice')) noteHandlers(tracer, code, module)
+    if (marks.find(code, 'ControllerAdvice', 'RestControllerAdvice')) {
+      noteHandlers(tracer, code, module)
+      advices(tracer).push({ code, module })
+    }
   }
+}
+
+const advices = once((): { code: TypeCode; module: Module }[] => [])
+
+/** `@ModelAttribute("car") Car car(@PathVariable Long id)`, of a controller or for all of them, is asked before each handler. */
+function modelMethods(tracer: Tracing, type: TypeCode, module: Module): Located<'function'>[] {
+  const isForAll = ({ module: of }: { module: Module }) => goTogether(tracer.program, of.path, module.path)
+  return [{ code: type, module }, ...advices(tracer).filter(isForAll)].flatMap((one) =>
+    one.code.methods.flatMap((code) =>
+      markOf(code, 'ModelAttribute') && !code.marks.some(({ name }) => Object.hasOwn(mappings, name))
+        ? [methodOf(code, one.code, one.module)]
+        : [],
+    ),
+  )
 }
 
 /** Controllers, when all that the program says of them is known. */
@@ -203,6 +222,7 @@ function readController(
                 handlers: [method],
                 read: (reading) => {
                   noteConditions(reading, own, [around, mark])
+                  for (const one of modelMethods(tracer, type, module)) readBefore(reading, type, one, speaks)
                   readMethod(reading, type, method, speaks)
                   if (isSpared(tracer, method)) reading.contract.isWatched = false
                   else noteSecurity(reading)
@@ -296,8 +316,13 @@ const dialect: Dialect = {
     )
     const type = parameter.type?.is === 'named' ? parameter.type.name : ''
     const required = oneOf(marks.named(mark, 'required'))
+    // `@Validated class Cars` has parameters checked, too.
+    const isChecked =
+      marks.type !== undefined &&
+      markOf(marks.type, 'Validated') !== undefined &&
+      parameter.marks.some(({ name }) => /^Not(?:Null|Blank|Empty)$/.test(name))
     const isOptional =
-      (required.is === 'constant' && required.value === false) ||
+      (required.is === 'constant' && required.value === false && !isChecked) ||
       marks.named(mark, 'defaultValue') !== undefined ||
       type === 'Optional' ||
       markOf(parameter, 'Nullable') !== undefined
@@ -321,7 +346,8 @@ const dialect: Dialect = {
       case 'RequestPart':
         return { from: 'file', ...said }
       case 'ModelAttribute':
-        return { from: 'fields' }
+        // A text isn't filled in field by field: it comes from a method of that name.
+        return { from: schema.$ref ? 'fields' : 'nothing' }
       case undefined:
         break
       default:

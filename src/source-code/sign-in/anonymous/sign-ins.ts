@@ -59,7 +59,8 @@ export function signInsOf(
 /** A guard that asks for a key of its own, and not for a user, isn't content with what others before it have read. */
 function looksOf({ looked, lookedBefore }: Way): readonly Looked[] {
   const own = looked.slice(lookedBefore)
-  return own.length > 0 && own.every(({ place }) => /^(?:header|query|cookie)$/.test(place)) ? own : looked
+  const isKey = ({ place, name }: Looked) => /^(?:header|query|cookie)$/.test(place) || name === 'basic'
+  return own.length > 0 && own.every(isKey) ? own : looked
 }
 
 /** Other servers sign what they send to a webhook: `Stripe-Signature`. */
