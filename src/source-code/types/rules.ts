@@ -27,7 +27,7 @@ export interface TypeRules {
   /** What stands for a choice of an enumeration. */
   choice(field: Field, owner: TypeCode, habits: Habits): string | number | undefined
   /** The type of all choices, where what stands for them can't be told. */
-  chosen?(owner: TypeCode): Type | undefined
+  chosen?(owner: TypeCode, habits: Habits): Type | undefined
   /** The method by which a type writes itself; an open one writes a text, others give what is written. */
   writer?: Writer | readonly Writer[] | ((owner: TypeCode) => Writer | readonly Writer[] | undefined)
   /** The type that all values of this one are turned into before they are written. */
@@ -87,8 +87,10 @@ export interface Habits {
   omits?: 'null' | 'usual' | undefined
   /** Schemas that replace those of some types within an object, by the names of the types. */
   instead?: Record<string, JsonObject>
-  /** Java: also fields without a getter may be written. */
+  /** Also fields without a getter may be written. */
   hasAllFields?: boolean
+  /** C#: Newtonsoft's package writes, with marks of its own. */
+  isNewtonsoft?: boolean
   /** Java: Jackson knows the names of parameters, as Spring Boot has it set up. */
   knowsParameters?: boolean
   /** Java: the program's own constraints that null doesn't fulfil. */

@@ -82,7 +82,7 @@ export const wholeRequests: { calls: NonNullable<Knowledge['calls']>; members: R
     ),
   },
   members: {
-    ...methodsOf<Property>(['HttpContext', 'ControllerBase', 'Controller', 'PageModel'], {
+    ...methodsOf<Property>(['HttpContext', 'ControllerBase', 'Controller', 'PageModel', 'AuthenticationHandler'], {
       Request: () => outside(request),
       Response: () => outside('HttpResponse'),
     }),
