@@ -499,8 +499,7 @@ function expression(node: Syntax | undefined): Expression {
       if (given && entries.length === 0 && args.length === 0) {
         return { is: 'list', items: itemsIn(given), type: of }
       }
-      if (entries.length > 0)
-        return { is: 'object', entries, type: of, ...(args.length > 0 && { args }) }
+      if (entries.length > 0) return { is: 'object', entries, type: of, ...(args.length > 0 && { args }) }
       const name = of.is === 'named' ? of.name : ''
       const types = of.is === 'named' && of.of.length > 0 ? of.of : undefined
       return {

@@ -4,7 +4,8 @@ import type { Tracing } from '../program/natives'
 import type { Typed } from '../program/values'
 import { csharpTypes, isNeeded } from './csharp'
 
-const isText = /^(?:string|String|Uri|byte\[\]|IFormFile|IFormFileCollection|Stream|Version|object|Json(?:Object|Node|Document))$/
+const isText =
+  /^(?:string|String|Uri|byte\[\]|IFormFile|IFormFileCollection|Stream|Version|object|Json(?:Object|Node|Document))$/
 
 /** Whether what is left out of a request is null, and not zero. */
 export function isReference(tracer: Tracing, typed: Typed): boolean {

@@ -57,7 +57,8 @@ export const choicesAsText = (source: string): string | undefined => {
 /** Whether a request is refused without it: `[Compare("Password")]` refuses a missing repetition, too. */
 export const isNeeded = ({ name, args }: Mark): boolean =>
   /^(?:[Rr]equired|Compare|JsonRequired)$/.test(name) ||
-  (name === 'JsonProperty' && /"(?:Always|DisallowNull)"/.test(JSON.stringify(namedArgument(args, 'Required') ?? '')))
+  (name === 'JsonProperty' &&
+    /"(?:Always|DisallowNull)"/.test(JSON.stringify(namedArgument(args, 'Required') ?? '')))
 
 const converted = (of: { marks: readonly Mark[] }) =>
   choicesAsText(JSON.stringify(markOf(of, 'JsonConverter')?.args ?? ''))
@@ -150,7 +151,10 @@ const isPart = /^(?:JsonProperty|DataMember)$/
  * The fields that are written of a type. Newtonsoft's package also takes those without a getter, and of a type that names
  * its parts no others.
  */
-function fieldsWritten({ fields, methods, marks }: TypeCode, { hasAllFields, isNewtonsoft }: Habits): Field[] {
+function fieldsWritten(
+  { fields, methods, marks }: TypeCode,
+  { hasAllFields, isNewtonsoft }: Habits,
+): Field[] {
   const names = markOf({ marks }, 'JsonObject')
   const isNamed =
     isNewtonsoft &&
@@ -159,7 +163,8 @@ function fieldsWritten({ fields, methods, marks }: TypeCode, { hasAllFields, isN
     const isShown = field.hidden && field.exported && !field.fixed && (hasAllFields || isNewtonsoft)
     // `public bool ShouldSerializeNote() => IsSold;`
     const asks = methods.some(({ name }) => name === `ShouldSerialize${field.name}`)
-    const more = isNewtonsoft && asks ? [...field.marks, { name: sometimes, args: [], line: 0 }] : field.marks
+    const marks = isNewtonsoft === false ? field.marks.filter(({ name }) => !isPart.test(name)) : field.marks
+    const more = isNewtonsoft && asks ? [...marks, { name: sometimes, args: [], line: 0 }] : marks
     return { ...field, marks: more, ...(isShown && { hidden: false }) }
   })
   return isNamed ? shown.filter((one) => one.marks.some(({ name }) => isPart.test(name))) : shown
@@ -253,7 +258,7 @@ export const csharpTypes: TypeRules = {
   written: fieldsWritten,
   kinds: kindsOf,
   // Of several rights at once, no list could tell.
-  chosen: (_, habits) => named(habits.choices === undefined ? 'int' : 'string'),
+  chosen: (_, habits) => named(habits.choices === undefined ? 'Int32' : 'string'),
   converter: (owner, added) => converterOf(owner) ?? addedFor(owner, added()) ?? textOf(owner),
   // `[JsonIgnore] public override string PasswordHash`
   hides: ({ fields }) => fields.filter(isIgnored).map(({ name }) => csharpName(name)),

@@ -89,7 +89,7 @@ export interface Habits {
   instead?: Record<string, JsonObject>
   /** Also fields without a getter may be written. */
   hasAllFields?: boolean
-  /** C#: Newtonsoft's package writes, with marks of its own. */
+  /** C#: Newtonsoft's package writes, with marks of its own; `false` if it surely doesn't. */
   isNewtonsoft?: boolean
   /** Java: Jackson knows the names of parameters, as Spring Boot has it set up. */
   knowsParameters?: boolean

@@ -280,12 +280,7 @@ export class Schemas {
   }
 
   /** The same for a request, where the handler refuses it without some fields of a type, or of one that this holds. */
-  asking(
-    schema: JsonObject,
-    typed: Typed,
-    needed: Contract['needed'],
-    known: Known = new Map(),
-  ): JsonObject {
+  asking(schema: JsonObject, typed: Typed, needed: Contract['needed'], known: Known = new Map()): JsonObject {
     const { $ref } = schema
     if (typeof $ref !== 'string') return this.#asking(schema, typed, needed, known)
     if (known.has($ref)) return known.get($ref) ?? schema
@@ -296,12 +291,7 @@ export class Schemas {
     return asked
   }
 
-  #asking(
-    schema: JsonObject,
-    typed: Typed,
-    needed: Contract['needed'],
-    known: Known,
-  ): JsonObject {
+  #asking(schema: JsonObject, typed: Typed, needed: Contract['needed'], known: Known): JsonObject {
     const whole = this.resolved(schema)
     const { properties, description } = whole
     if (!isRecord(properties)) return schema
@@ -335,12 +325,7 @@ export class Schemas {
   }
 
   /** The same for what a field holds, which may be a list. */
-  #askingPart(
-    schema: JsonObject,
-    typed: Typed,
-    needed: Contract['needed'],
-    known: Known,
-  ): JsonObject {
+  #askingPart(schema: JsonObject, typed: Typed, needed: Contract['needed'], known: Known): JsonObject {
     const meaning = this.tracer.meanings.of(typed)
     if (meaning.is === 'form') {
       const { type } = meaning
@@ -621,7 +606,13 @@ export class Schemas {
       module.language === 'python' &&
       (inherited.some((one) => one['x-discovery-incomplete']) || this.#buildsOnOthers(meaning))
     const open = isPart && { 'x-discovery-incomplete': ['properties'] }
-    if (parents.length > 0) return { ...joined([...parents, own]), ...open }
+    const { additionalProperties: more } = own
+    if (parents.length > 0)
+      return {
+        ...joined([...parents, own]),
+        ...(more !== undefined && { additionalProperties: more }),
+        ...open,
+      }
     if (hasFields) return { ...own, ...open }
     return code.sort === 'class' && !this.#isElsewhere(meaning) ? own : {}
   }

@@ -125,7 +125,8 @@ const resultOf =
   (call) => {
     const value = bodyOf(name, call)
     return result({
-      status: statusOf(said(call, 'statusCode')) ?? (name.includes('Redirect') ? redirected(status, call) : status),
+      status:
+        statusOf(said(call, 'statusCode')) ?? (name.includes('Redirect') ? redirected(status, call) : status),
       ...(value && {
         value,
         mediaType: /Problem/.test(name) ? 'application/problem+json' : 'application/json',
@@ -133,12 +134,14 @@ const resultOf =
     })
   }
 
-const texted = (usual: string): Native => (call) =>
-  result({
-    status: statusOf(said(call, 'statusCode')) ?? '200',
-    value: { is: 'shaped', schema: { type: 'string' } },
-    mediaType: plainTextOf(said(call, 'contentType') ?? call.args[1]) ?? usual,
-  })
+const texted =
+  (usual: string): Native =>
+  (call) =>
+    result({
+      status: statusOf(said(call, 'statusCode')) ?? '200',
+      value: { is: 'shaped', schema: { type: 'string' } },
+      mediaType: plainTextOf(said(call, 'contentType') ?? call.args[1]) ?? usual,
+    })
 
 const whole: Native = (call) =>
   result({
@@ -529,14 +532,14 @@ function noteAnswers(
     if (isEmptied && status === '200' && body && isNull(body)) add('204', {})
     else
       add(
-      status,
-      body
-        ? {
-            ...(isGood && typed && !isListOf(tracer, typed, body) ? { typed } : { value: body }),
-            ...(mediaType && { mediaType }),
-          }
-        : {},
-    )
+        status,
+        body
+          ? {
+              ...(isGood && typed && !isListOf(tracer, typed, body) ? { typed } : { value: body }),
+              ...(mediaType && { mediaType }),
+            }
+          : {},
+      )
   }
   // `[ProducesResponseType(typeof(Car), 200)]` above a handler that gives back nothing but `Accepted()`
   const given = allOf(value).map((one) => resultIn(one)?.status)

@@ -28,9 +28,16 @@ const noting =
     // Only what is set tells which of two types of that name is meant: `Configure<JsonOptions>(options => …)`
     const of = writer ?? (/\.SerializerOptions\b/.test(own) ? 'endpoints' : 'controllers')
     const isNewtonsoft = more.isNewtonsoft || /\.SerializerSettings\b/.test(own)
-    const source = [own, ...(scope ? sharedIn(tracer, scope.module, own) : [])].map(withoutComments).join('\n')
+    const source = [own, ...(scope ? sharedIn(tracer, scope.module, own) : [])]
+      .map(withoutComments)
+      .join('\n')
     const now = said.now(tracer)
-    now[of] = { ...now[of], ...(isNewtonsoft && { isNewtonsoft }), ...habitsIn(tracer, source) }
+    now[of] = {
+      isNewtonsoft: false,
+      ...now[of],
+      ...(isNewtonsoft && { isNewtonsoft }),
+      ...habitsIn(tracer, source),
+    }
     return self
   }
 export const noteJson = noting()
@@ -66,12 +73,15 @@ const called: Record<string, string> = {
   Boolean: 'bool',
   String: 'string',
 }
-const basic = /^(?:u?(?:int|long|short)|float|double|decimal|bool|string|DateTime(?:Offset)?|DateOnly|TimeOnly|TimeSpan|Guid)$/
+const basic =
+  /^(?:u?(?:int|long|short)|float|double|decimal|bool|string|DateTime(?:Offset)?|DateOnly|TimeOnly|TimeSpan|Guid)$/
 
 /** `Converters.Add(new TextConverter(Kinds.Int64))`: what classes of the program's own make of basic types. */
 function convertedIn(tracer: Tracing, source: string): Record<string, JsonObject> {
   const found: Record<string, JsonObject> = {}
-  for (const [, name = '', given = ''] of source.matchAll(/\bnew\s+(\w*Converter\w*)(?:<[^<>()]*>)?\(([^()]*)\)/g)) {
+  for (const [, name = '', given = ''] of source.matchAll(
+    /\bnew\s+(\w*Converter\w*)(?:<[^<>()]*>)?\(([^()]*)\)/g,
+  )) {
     if (/^Unix\w*Converter$/.test(name)) Object.assign(found, each('DateTime DateTimeOffset', integer))
     const type = tracer.program.defining('csharp', name).flatMap((one) => one.types.get(name) ?? [])[0]
     if (!type) continue
@@ -81,7 +91,10 @@ function convertedIn(tracer: Tracing, source: string): Record<string, JsonObject
     const bases = code.bases.flatMap((one) => (one.is === 'named' ? one.of : []))
     const named: string[] = [
       ...bases.flatMap((one) => (one.is === 'named' ? one.name : [])),
-      ...Array.from(text.matchAll(/\bTypeCode\.(\w+)|\btypeof\((\w+)\??\)/g), ([, one, other]) => `${one ?? other}`),
+      ...Array.from(
+        text.matchAll(/\bTypeCode\.(\w+)|\btypeof\((\w+)\??\)/g),
+        ([, one, other]) => `${one ?? other}`,
+      ),
     ]
     // What it is made with may choose among them.
     const chosen = named.filter((one) => new RegExp(`\\b${one}\\b`).test(given))
@@ -113,7 +126,8 @@ const alike = once((): Map<string, Habits> => new Map())
 /** From here on, types are written as one part of a program does it. */
 export function writeFor(tracer: Tracing, module: Module, writer: Writer): void {
   const own = said.near(tracer, module).flatMap((one) => one[writer] ?? [])[0]
-  const habits = { ...(writer === 'controllers' && saidElsewhere(tracer)), ...own }
+  const usual: Habits = writer === 'controllers' ? saidElsewhere(tracer) : { isNewtonsoft: false }
+  const habits = { ...usual, ...own }
   // Types that are written alike are described once.
   const key = canonicalJson(habits) ?? ''
   const known = alike(tracer).get(key) ?? habits

@@ -70,7 +70,8 @@ const known = new OfProgram(
 
 export type Look = (call: Call) => void
 
-const lastText = (args: readonly Value[]): string | undefined => args.flatMap((one) => plainTextOf(one) ?? [])[0]
+const lastText = (args: readonly Value[]): string | undefined =>
+  args.flatMap((one) => plainTextOf(one) ?? [])[0]
 
 /** `AddJwtBearer()`, `AddJwtBearer("Partners", options => …)`; some make theirs the usual one. */
 const adds =
@@ -136,10 +137,11 @@ function readBy(tracer: Tracing, typed: Typed, method: RegExp): SignIn | undefin
   if (!/Authori[sz]ation|Authenticat/.test(source)) return undefined
   const runs = code.methods.find(({ name }) => method.test(name))
   const isUsual = /\bAuthorization"|\bHeader\w*\.Authorization\b/.test(source)
-  const read = runs && !isUsual && namesRead(tracer, () => tracer.call(methodOf(runs, code, module), [], module))
-  return (
-    (read && keyAmong(read)) || (signInIn(source) ?? signInIn(helpersIn(tracer, module, source)))
-  )
+  const read =
+    runs && !isUsual && namesRead(tracer, () => tracer.call(methodOf(runs, code, module), [], module))
+  const said = (read && keyAmong(read)) || signInIn(source)
+  // Whatever the scheme of that header is called, a token follows it.
+  return said ?? (isUsual ? bearer : signInIn(helpersIn(tracer, module, source)))
 }
 
 interface Read {
@@ -165,7 +167,11 @@ function namesRead(tracer: Tracing, follow: () => void): Read {
 
 const isKey = /key|token|secret|session|identity|^auth/i
 const keyAmong = ({ header, query, cookie }: Read): SignIn | undefined => {
-  const [inHeader, inQuery, inCookie] = [header, query, cookie].map((names) => names.find((one) => isKey.test(one)))
+  // The only thing that it looks at is one, whatever its name.
+  const isOnly = header.length + query.length + cookie.length === 1
+  const [inHeader, inQuery, inCookie] = [header, query, cookie].map((names) =>
+    names.find((one) => isOnly || isKey.test(one)),
+  )
   if (inHeader) return signInWithHeader(inHeader)
   return inQuery ? signInWithQuery(inQuery) : inCookie ? signInWithCookie(inCookie) : undefined
 }
@@ -245,7 +251,12 @@ const looking = (names: string, look: Look): Record<string, Native> =>
 const builder = 'AuthorizationPolicyBuilder'
 
 const namesIn = (values: readonly (Value | undefined)[]): string[] =>
-  values.flatMap((one) => plainTextOf(one)?.split(/[,\s]+/).filter(Boolean) ?? [])
+  values.flatMap(
+    (one) =>
+      plainTextOf(one)
+        ?.split(/[,\s]+/)
+        .filter(Boolean) ?? [],
+  )
 
 /** One that was built, or what builds it: `policy => policy.RequireRole("staff")`. */
 export function policyIn({ tracer, module }: Call, value: Value | undefined): Policy | undefined {
@@ -297,7 +308,9 @@ export function authorizedBy(tracer: Tracing, module: Module, marks: readonly Ma
   return marks.flatMap((mark) => {
     if (mark.name === 'Authorize') {
       const [first] = mark.args.filter(({ name }) => !name)
-      return authorized(first && tracer.evaluate(first.value, within.scope), (name) => within.named(mark, name))
+      return authorized(first && tracer.evaluate(first.value, within.scope), (name) =>
+        within.named(mark, name),
+      )
     }
     const own = madeOf(tracer, within, module, mark, /^AuthorizeAttribute$/)
     if (!own) return []
@@ -321,7 +334,10 @@ export const bare: Authorized = { schemes: [], isBare: true }
 // ---- Who may call a route
 
 /** The first thing that programs around a file say. */
-const first = <Found>(around: readonly Known[], find: (one: Known) => Found | undefined): Found | undefined => {
+const first = <Found>(
+  around: readonly Known[],
+  find: (one: Known) => Found | undefined,
+): Found | undefined => {
   for (const one of around) {
     const found = find(one)
     if (found !== undefined) return found
@@ -356,16 +372,24 @@ function usualOf(around: readonly Known[]): string[] {
 }
 
 /** How people who call something show who they are: any of several ways will do. */
-export function waysOf(tracer: Tracing, module: Module, all: readonly Authorized[]): Pick<Guard, 'by' | 'or'> {
+export function waysOf(
+  tracer: Tracing,
+  module: Module,
+  all: readonly Authorized[],
+): Pick<Guard, 'by' | 'or'> {
   const around = known.around(tracer, module)
   const said = all.flatMap((one) => [...one.schemes, ...(policyOf(around, one)?.schemes ?? [])])
   const found = (said.length > 0 ? said : usualOf(around)).flatMap((name) => waysBy(around, name))
   const ways = [...new Set(found)].flatMap((one) => one ?? [])
   const isTold = found.length > 0 && !found.includes(undefined)
-  const usual = isTold ? ways : [strongestOf(around) ?? writtenSignIn(tracer)].flatMap((one) => one ?? [])
+  // A scheme that isn't among those that are known is another one.
+  const isOther = !isTold && said.some(Boolean) && strongestOf(around) !== undefined
+  const usual =
+    isTold || isOther ? ways : [strongestOf(around) ?? writtenSignIn(tracer)].flatMap((one) => one ?? [])
   const [by, ...or] = usual
   // Where an API takes a key, its description may name several places for it.
-  const [described, ...more] = first(around, (one) => (one.described.length > 0 ? one.described : undefined)) ?? []
+  const [described, ...more] =
+    first(around, (one) => (one.described.length > 0 ? one.described : undefined)) ?? []
   if (described && by && said.length === 0 && by.name !== 'cookieAuth') return { by: described, or: more }
   return by ? { by, or } : {}
 }
@@ -406,10 +430,12 @@ const names: Record<string, string> = {
 export const schemes: Knowledge = {
   members: Object.fromEntries(Object.entries(names).map(([path, name]) => [path, () => text(name)])),
   calls: {
-    ...looking('AddJwtBearer AddMicrosoftIdentityWebApi AddIdentityServerAuthentication AddOAuth2Introspection', adds('Bearer', bearer)),
     ...looking(
-      'AddAuthenticationJwtBearer AddMicrosoftIdentityWebApiAuthentication AddJwt',
-      (call) => adds('Bearer', bearer, true)({ ...call, args: [] }),
+      'AddJwtBearer AddMicrosoftIdentityWebApi AddIdentityServerAuthentication AddOAuth2Introspection',
+      adds('Bearer', bearer),
+    ),
+    ...looking('AddAuthenticationJwtBearer AddMicrosoftIdentityWebApiAuthentication AddJwt', (call) =>
+      adds('Bearer', bearer, true)({ ...call, args: [] }),
     ),
     ...looking('AddBearerToken', adds('BearerToken', bearer)),
     ...looking('AddOpenIddict', ({ tracer }) => {
@@ -428,12 +454,15 @@ export const schemes: Knowledge = {
     ...looking('AddCookie', addsCookie(usualCookies)),
     ...looking('AddIdentityCookies ConfigureApplicationCookie', addsCookie(ofAccounts)),
     // Whoever comes back from there gets a cookie.
-    ...looking('AddOpenIdConnect AddMicrosoftIdentityWebApp AddMicrosoftIdentityWebAppAuthentication', ({ tracer, args }) => {
-      const { schemes, forwards } = known.now(tracer)
-      const hasCookie = [...schemes.values()].some(({ name }) => name === 'cookieAuth')
-      if (!hasCookie) schemes.set(usualCookies, signInWithCookie(`.AspNetCore.${usualCookies}`))
-      forwards.set(lastText(args) ?? 'OpenIdConnect', [anyCookie])
-    }),
+    ...looking(
+      'AddOpenIdConnect AddMicrosoftIdentityWebApp AddMicrosoftIdentityWebAppAuthentication',
+      ({ tracer, args }) => {
+        const { schemes, forwards } = known.now(tracer)
+        const hasCookie = [...schemes.values()].some(({ name }) => name === 'cookieAuth')
+        if (!hasCookie) schemes.set(usualCookies, signInWithCookie(`.AspNetCore.${usualCookies}`))
+        forwards.set(lastText(args) ?? 'OpenIdConnect', [anyCookie])
+      },
+    ),
     ...looking('AddIdentity AddDefaultIdentity', (call) => {
       addsCookie(ofAccounts)({ ...call, args: [] })
       known.now(call.tracer).asked = ofAccounts

@@ -79,8 +79,11 @@ function guardOf(reading: Reading, { runs, source, isForAll }: Filter, isOpen: b
   const by = guard.by ?? signInIn(source)
   const ways = by ? { by } : waysOf(reading.tracer, reading.route.module, [])
   // One for all controllers may only mean some of them.
-  const isUnclear = guard.does === 'unknown' && isForAll && !/auth|permission|log_?in|token/i.test(runs.code.name)
-  return isUnclear ? { does: 'unknown' } : { ...guard, does: guard.does === 'unknown' ? 'asks' : guard.does, ...ways }
+  const isUnclear =
+    guard.does === 'unknown' && isForAll && !/auth|permission|log_?in|token/i.test(runs.code.name)
+  return isUnclear
+    ? { does: 'unknown' }
+    : { ...guard, does: guard.does === 'unknown' ? 'asks' : guard.does, ...ways }
 }
 
 const refusesItself =
@@ -154,12 +157,16 @@ const addFilter: Native = (call) => {
   const { tracer, args, types, module } = call
   noteForgeryFilter(call)
   const one = oneOf(args[0])
-  const type = types[0] ?? (one.is === 'object' ? one.type : one.is === 'outside' ? one.types?.[0] : undefined)
+  const type =
+    types[0] ?? (one.is === 'object' ? one.type : one.is === 'outside' ? one.types?.[0] : undefined)
   const name = one.is === 'type' ? one.code.name : type?.type.is === 'named' ? type.type.name : ''
   const now = said.now(tracer)
   // `new AuthorizeFilter(policy)`
   if (/^AuthorizeFilter\b/.test(one.is === 'outside' ? one.path : '') || name === 'AuthorizeFilter')
-    now.ofControllers.push({ ...bare, policy: policyIn(call, one.is === 'outside' ? one.args?.[0] : undefined) })
+    now.ofControllers.push({
+      ...bare,
+      policy: policyIn(call, one.is === 'outside' ? one.args?.[0] : undefined),
+    })
   const own = filterBy(tracer, module, name)
   if (own) now.filters.push({ ...own, isForAll: true })
   return undefined

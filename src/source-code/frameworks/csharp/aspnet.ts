@@ -11,16 +11,16 @@ import { askedVersions, noteAskedVersion } from './aspnet-asked-versions'
 import { branches, controllerRouter, style } from './aspnet-branches'
 import { conventions, conventionsOf } from './aspnet-conventions'
 import { closeAll, endpoints } from './aspnet-endpoints'
-import { answersErrors, emptyResults, madeResults, readHandler, results, typedResults } from './aspnet-handlers'
-import { json, writeFor } from './aspnet-json'
 import {
-  groupOf,
-  isMadeAnswering,
-  isUnreadMark,
-  routeAttributes,
-  routeMark,
-  verbs,
-} from './aspnet-marks'
+  answersErrors,
+  emptyResults,
+  madeResults,
+  readHandler,
+  results,
+  typedResults,
+} from './aspnet-handlers'
+import { json, writeFor } from './aspnet-json'
+import { groupOf, isMadeAnswering, isUnreadMark, routeAttributes, routeMark, verbs } from './aspnet-marks'
 import { middlewareMembers } from './aspnet-middleware'
 import { isOfOData, odata, odataRoute } from './aspnet-odata'
 import { pages, pagesOf } from './aspnet-pages'
