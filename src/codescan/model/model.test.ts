@@ -445,6 +445,35 @@ test.each<[string, Partial<ScanOperation>, Partial<GapResolution>, object]>([
     { bodySchema: { properties: { c: text }, required: ['a'] } },
     { requestBody: { content: [{ schema: { properties: { b: text, c: text }, required: ['a'] } }] } },
   ],
+  [
+    'the type of a variable in the path, and of which kind a body is',
+    {
+      gaps: ['path-param-untyped'],
+      parameters: [{ name: 'id', in: 'path', required: true, schema: {} }],
+      requestBody: { content: [...media({}), { mediaType: 'multipart/form-data', schema: text }] },
+    },
+    {
+      querySchema: { properties: { id: { type: 'integer' } } },
+      bodySchema: { ...text, contentMediaType: 'application/json' },
+    },
+    {
+      gaps: [],
+      parameters: [{ in: 'path', required: true, schema: { type: 'integer' } }],
+      requestBody: { content: media(text) },
+    },
+  ],
+  [
+    'that something else is asked of callers, which it can only put in doubt',
+    { gaps: [], security: [{ key: [] }] },
+    { signIn: 'wrong' },
+    { gaps: ['auth-unknown'], security: [{ key: [] }] },
+  ],
+  [
+    'that something else is answered',
+    { responses: [{ statusCode: '200', description: '' }] },
+    { responseSchemas: { 200: null, 302: { not: {} } } },
+    { responses: [{ statusCode: '302', description: 'Response' }] },
+  ],
 ])('a proposal says %s', (_, before, resolution, after) => {
   const operation = scanned({ gaps: ['query-unknown', 'response-schema-unknown'], ...before })
   const Pet = { type: 'object', properties: { name: text, size: {} }, required: ['name'] }

@@ -128,6 +128,8 @@ export interface GapResolution extends JsonObject {
   headerSchema?: unknown
   responseSchemas?: unknown
   sseEvents?: unknown
+  /** The code contradicts what the contract says of who may call. */
+  signIn?: 'wrong'
   confidence: Confidence
   rationale?: string
   /** One with an outcome changes nothing. */

@@ -32,6 +32,7 @@ export function readResolution(content: string): Proposal {
   const rest = {
     confidence: confidence as GapResolution['confidence'],
     ...(typeof answer.rationale === 'string' && { rationale: answer.rationale.slice(0, 2000) }),
+    ...(answer.signIn === 'wrong' && { signIn: 'wrong' as const }),
   }
   const schemas: JsonObject = {
     bodySchema: schemaIn(answer.bodySchema),
@@ -46,6 +47,7 @@ export function readResolution(content: string): Proposal {
   }
   const given = schemaNames.filter((name) => !isLeftOut(schemas[name]))
   const { outcome } = answer
+  if (given.length === 0 && rest.signIn) return { success: true, resolution: rest }
   if (given.length === 0 && (outcome === 'no-change' || outcome === 'insufficient'))
     return { success: true, resolution: { ...rest, outcome } }
   if (given.some((name) => !isRecord(schemas[name]))) {
@@ -61,7 +63,7 @@ export function readResolution(content: string): Proposal {
 }
 
 const isAnswer = (value: unknown) =>
-  isRecord(value) && ['outcome', ...schemaNames].some((name) => name in value)
+  isRecord(value) && ['outcome', 'signIn', ...schemaNames].some((name) => name in value)
 
 /** Some fill in all members that they may have. */
 const isLeftOut = (value: unknown) =>

@@ -65,7 +65,8 @@ test('a folder that was chosen is scanned, and its snapshot is there the next ti
     routesConfirmed: 1,
     routesPartial: 1,
   })
-  expect(gapReviews!.map(({ id, request }) => [id, request.handlerSource])).toEqual([['POST /pets', open]])
+  expect(gapReviews!.map(({ id }) => id)).toEqual(['POST /pets', 'GET /pets'])
+  expect(gapReviews![0]!.request.handlerSource).toBe(open)
   const phases = heard('code-scan:progress').map(({ phase }) => phase)
   expect(phases).toEqual(['analyze', 'extract', 'routes-discovered'])
 

@@ -3,7 +3,7 @@ import { type Argument, type Expression, type Field, named, type Type } from '..
 import type { LanguageId } from '../languages/languages'
 import { mergedObject } from './builtins'
 import { Contract, isMethod } from './contract'
-import { notNull, thereAt } from './filled'
+import { notNull, thereAt, where } from './filled'
 import type { Following, Frame } from './following'
 import { heldBy } from './holding'
 import { putAt } from './last-put'
@@ -338,6 +338,15 @@ export class Expressions {
         const [only] = parts
         if (one.gives === 'boolean' && parts.length === 1 && only?.is === 'constant' && only.isSure)
           return only
+        // `'/hooks/' in request.url.path`
+        const [sought, whole] = one.isIn ? parts.map((part) => oneOf(part)) : []
+        if (
+          sought?.is === 'text' &&
+          whole?.is === 'text' &&
+          whole.isSure &&
+          !hasHole(sought.text + whole.text)
+        )
+          return decided(whole.text.includes(sought.text))
         // A row of a store is no `Buffer`.
         const isData =
           one.isThing && only?.is === 'shaped' && (only.schema.properties ?? only.schema.$ref) !== undefined
@@ -540,7 +549,7 @@ export class Expressions {
     // `flag and request.args['name']`: the left side stands last here.
     const [firstDoubt, restDoubt] = [one.holds !== 'any', one.holds !== 'all'].map(Number) as [number, number]
     this.doubts += firstDoubt
-    const start = first && this.evaluate(first, scope)
+    const start = first && this.evaluate(first, where(scope, one.when, !isOther))
     this.doubts -= firstDoubt
     if (one.holds === 'any') this.tracer.contract.doubts(start)
     // `to ?? app`, `options.access ?? 'members'`: the first was passed, so it is used.
@@ -563,7 +572,8 @@ export class Expressions {
     if (one.holds === 'any' && scope.module.language === 'javascript' && isObject(start)) return start!
     const kept = start && one.holds === 'any' ? notNull(start) : start
     this.doubts += restDoubt
-    const all = [...(kept ? [kept] : []), ...others.map((part) => this.evaluate(part, scope))]
+    const otherwise = one.when ? where(scope, one.when, isOther) : where(scope, first, one.holds === 'all')
+    const all = [...(kept ? [kept] : []), ...others.map((part) => this.evaluate(part, otherwise))]
     this.doubts -= restDoubt
     const parts = one.when && !isOther ? thereAt(one.when, one.of, all, scope) : all
     // `settings.isCloud ? route.notice : undefined`, where the route has none

@@ -171,6 +171,9 @@ function fieldsWritten(
 }
 const sometimes = 'ShouldSerialize'
 
+/** `[JsonExtensionData] Dictionary<string, object> More`: what is in there stands beside the others. */
+const isRest = (field: Field) => markOf(field, 'JsonExtensionData') !== undefined
+
 /** `[JsonNumberHandling(JsonNumberHandling.WriteAsString)]` */
 const asTexts = (of: { marks: readonly Mark[] }) =>
   JSON.stringify(markOf(of, 'JsonNumberHandling')?.args ?? '').includes('"WriteAsString"')
@@ -234,9 +237,7 @@ export const csharpTypes: TypeRules = {
     ),
   },
   property(field) {
-    // `[JsonExtensionData] Dictionary<…> More`: what is in there stands beside the others.
-    const isRest = markOf(field, 'JsonExtensionData') !== undefined
-    if (field.fixed || field.hidden || isIgnored(field)) return undefined
+    if (field.fixed || field.hidden || isRest(field) || isIgnored(field)) return undefined
     const isAsked = field.marks.some(isNeeded)
     const omitted = omits(JSON.stringify(field.marks)) ?? omitsByMark(markOf(field, 'JsonProperty'))
     const called = markOf(field, 'JsonPropertyName', 'JsonProperty')
@@ -246,8 +247,7 @@ export const csharpTypes: TypeRules = {
         textArgument(markOf(field, 'DataMember'), 'Name') ??
         csharpName(field.name),
       // Answers have each property, and what a request leaves out keeps its usual value.
-      required: !isRest && markOf(field, sometimes) === undefined,
-      ...(isRest && { isFlat: true }),
+      required: markOf(field, sometimes) === undefined,
       isGiven: !isAsked,
       omits: omitted,
       choices: converted(field),
@@ -256,6 +256,7 @@ export const csharpTypes: TypeRules = {
     }
   },
   written: fieldsWritten,
+  takesMore: ({ fields }) => fields.some(isRest),
   kinds: kindsOf,
   // Of several rights at once, no list could tell.
   chosen: (_, habits) => named(habits.choices === undefined ? 'Int32' : 'string'),

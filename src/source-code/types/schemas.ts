@@ -9,7 +9,8 @@ import { fieldsIn, type Meaning } from '../program/meanings'
 import type { Derived, Tracing } from '../program/natives'
 import { once } from '../program/once'
 import { partlyKnown } from '../program/partly-known'
-import { components, heldIfThere, Shape } from '../program/shape'
+import { components, heldIfThere, maybeLacking, Shape } from '../program/shape'
+import { isVague } from '../program/vague'
 import type { Input } from '../program/values'
 import {
   allOf,
@@ -22,9 +23,11 @@ import {
   membersOf,
   oneOf,
   plainTextOf,
+  type Row,
   Scope,
   type Typed,
   texts,
+  unknown,
   unset,
   type Value,
 } from '../program/values'
@@ -82,6 +85,9 @@ export class Schemas {
   #parts = 0
   /** The same of the type that is being written, without types that have a component of their own. */
   #words = 0
+
+  /** A type is being described as requests bring it. */
+  #isSent = false
 
   /** Types whose own methods are being followed for what they write. */
   readonly #writing = new Set<TypeCode>()
@@ -219,7 +225,12 @@ export class Schemas {
       if (!basic && depth > 0 && isForeignChoice(meaning.name, typed)) return { type: 'string' }
       return basic ? { ...basic } : {}
     }
+    // `tuple[int, str]`, but not `tuple[int, ...]`
+    if (/^tuple$/i.test(name) && meaning.of.length > 1 && meaning.of.at(-1)!.type.is !== 'of-value')
+      return { type: 'array', prefixItems: meaning.of.map((one) => this.ofType(one, depth + 1)) }
     const inner = this.ofType(held.of, depth + 1)
+    const written = /(?:^|\.)Annotated$/.test(meaning.name) && this.#serialized(meaning.of, depth)
+    if (written) return withSent(written, inner)
     if (held.as === 'list') return { type: 'array', items: inner }
     if (held.as === 'map' && language === 'python' && isEmpty(inner))
       return { ...someFields, additionalProperties: true }
@@ -227,22 +238,72 @@ export class Schemas {
     return held.as === 'nullable' ? orNull(inner) : inner
   }
 
-  /** Rows that were fetched without those of other tables. */
-  #bare(typed: Typed, depth: number): JsonObject {
+  /** `Annotated[datetime, PlainSerializer(seconds, return_type=int)]` */
+  #serialized([held, ...marks]: readonly Typed[], depth: number): JsonObject | undefined {
+    for (const { type, module } of marks) {
+      const call = type.is === 'of-value' && type.value.is === 'call' ? type.value : undefined
+      if (!call || !/"name":"(?:Plain|Wrap)Serializer"/.test(JSON.stringify(call.to))) continue
+      const said = call.args.find(({ name }) => name === 'return_type')?.value
+      const to = call.args.find(({ name }) => !name || name === 'func')?.value
+      const written =
+        said?.is === 'name'
+          ? this.ofType({ type: named(said.name), module }, depth + 1)
+          : this.ofValue(
+              this.tracer.call(
+                to ? this.tracer.evaluate(to, module.scope) : unknown,
+                [held ? this.tracer.instance(held) : unknown],
+                module,
+              ),
+              depth + 1,
+            )
+      return isEmpty(written) ? { 'x-discovery-incomplete': ['type'] } : written
+    }
+    return undefined
+  }
+
+  /** A row of a store, with the columns and the rows of other tables that a query asks for. */
+  #row(typed: Typed, row: Row, depth: number): JsonObject {
     const schema = this.ofType(typed, depth + 1)
     const whole = this.resolved(schema)
-    const related = new Set(
-      this.#fieldsOf(typed).flatMap(({ fields }) =>
-        fields.flatMap((one) =>
-          typeRules.javascript.property(one, emptyOwner)?.isRelated ? [one.name] : [],
-        ),
-      ),
+    if (!isRecord(whole.properties) || depth > deepest) return schema
+    const fields = new Map(Object.entries(whole.properties))
+    const required = new Set(listOf(whole.required))
+    for (const { fields: own, at } of this.#fieldsOf(typed))
+      for (const field of own) {
+        const property = typeRules.javascript.property(field, emptyOwner)
+        if (property?.isRelated === undefined) continue
+        const asked = row.related.get(field.name) ?? (property.isRelated ? undefined : { related: new Map() })
+        const held = asked && field.type && this.#heldRow(at(field.type), asked, depth + 1)
+        if (held) fields.set(field.name, property.isNullable ? orNull(held) : held)
+        else fields.delete(field.name)
+        if (held) required.add(field.name)
+      }
+    const isChosen = (name: unknown) =>
+      !row.columns || row.columns.has(String(name)) || row.related.has(String(name))
+    const all = [...fields].filter(([name]) => isChosen(name))
+    const own = withProperties(
+      whole,
+      all,
+      [...required].filter((name) => fields.has(String(name)) && isChosen(name)),
     )
-    const all = Object.entries(recordOf(whole.properties))
-    const own = all.filter(([name]) => !related.has(name))
-    if (own.length === all.length) return schema
-    const bare = withProperties(whole, own, listOf(whole.required))
-    return typeof schema.$ref === 'string' ? this.named(`${nameOfSchema(schema)}Row`, bare) : bare
+    if (canonicalJson(own) === canonicalJson(whole)) return schema
+    return typeof schema.$ref === 'string' ? this.named(`${nameOfSchema(schema)}Row`, own) : own
+  }
+
+  /** The same for what a relation leads to: one, or many. */
+  #heldRow(typed: Typed, row: Row, depth: number): JsonObject {
+    const meaning = this.tracer.meanings.of(typed)
+    if (meaning.is === 'form') {
+      const { type } = meaning
+      const within = (of: Type) => this.#heldRow({ ...meaning.typed, type: of }, row, depth)
+      if (type.is === 'list') return { type: 'array', items: within(type.of) }
+      if (type.is === 'nullable') return orNull(within(type.of))
+      return this.ofType(typed, depth)
+    }
+    const [inner] = meaning.is === 'foreign' ? meaning.of : []
+    if (!inner || meaning.is !== 'foreign') return this.#row(typed, row, depth)
+    const held = this.#heldRow(inner, row, depth)
+    return heldBy(meaning, typed.module.language)?.as === 'list' ? { type: 'array', items: held } : held
   }
 
   /** `Omit<User, 'id'>` and its like. */
@@ -399,8 +460,12 @@ export class Schemas {
     return undefined
   }
 
-  #component(meaning: Meaning & { is: 'defined' }, depth: number): JsonObject {
+  #component(defined: Meaning & { is: 'defined' }, depth: number): JsonObject {
+    const { mixed } = typeRules[defined.module.language]
+    const meaning = mixed ? { ...defined, code: mixed(defined.code, this.habits) } : defined
     const { code, module, bound } = meaning
+    const instead = module.language === 'java' ? this.habits.instead?.[code.name] : undefined
+    if (instead) return { ...instead }
     const other = typeRules[module.language].writtenAs?.(code)
     if (other) return this.ofType({ type: other, module, bound }, depth + 1)
     // `type plain Order` within its own `MarshalJSON`
@@ -408,7 +473,8 @@ export class Schemas {
     const parts = [...bound.values()].map((typed) => this.ofType(typed, depth + 1))
     const writer = this.#writers.get(this.habits) ?? this.#writers.size
     this.#writers.set(this.habits, writer)
-    const key = `${writer} ${module.path} ${code.name} ${code.line} ${JSON.stringify(parts)}`
+    const views = [...(this.habits.views ?? [])]
+    const key = `${writer} ${module.path} ${code.name} ${code.line} ${JSON.stringify(parts)} ${views}`
     const known = this.#names.get(key)
     if (known) return { $ref: componentPrefix + known }
     // `Page<User>` is PageUser.
@@ -417,8 +483,9 @@ export class Schemas {
     this.#names.set(key, name)
     // There before its own fields are read: one of them may be of this type.
     this.components.set(name, {})
-    const words = this.#words
+    const [words, isSent] = [this.#words, this.#isSent]
     this.#words = 0
+    this.#isSent = false
     const isChoice = code.sort === 'enum' || this.#buildsOnChoice(meaning)
     const schema =
       this.#plainAbove(meaning) ??
@@ -433,15 +500,26 @@ export class Schemas {
       ) ??
       this.#oneOfKinds(meaning, depth) ??
       (isChoice ? this.#enum(meaning, depth) : this.#defined(meaning, depth))
+    const both = isChoice ? schema : this.#withSent(schema, meaning, depth)
     this.#words = words
-    if (code.doc && !schema.description) schema.description = code.doc
-    if (Object.keys(schema).length === 0) {
+    this.#isSent = isSent
+    if (code.doc && !both.description) both.description = code.doc
+    if (Object.keys(both).length === 0) {
       this.components.delete(name)
       this.#names.delete(key)
-      return isAnything(schema) ? schema : {}
+      return isAnything(both) ? both : {}
     }
-    this.components.set(name, schema)
+    this.components.set(name, both)
     return { $ref: componentPrefix + name }
+  }
+
+  /** `password: str = Field(exclude=True)`: requests bring another thing than answers. */
+  #withSent(written: JsonObject, meaning: Meaning & { is: 'defined' }, depth: number): JsonObject {
+    const { readsOtherwise } = typeRules[meaning.module.language]
+    if (!readsOtherwise) return written
+    if (![meaning.code, ...this.#codesAbove(meaning)].some(readsOtherwise)) return written
+    this.#isSent = true
+    return withSent(written, this.#defined(meaning, depth))
   }
 
   /** `class Status(AppEnum)`, where `AppEnum` has no choices of its own. */
@@ -487,9 +565,12 @@ export class Schemas {
   ): JsonObject {
     const { choice, chosen, tagged } = typeRules[module.language]
     const choices = code.fields.flatMap((field) => {
-      const name = choice(field, code, habits)
+      const name = choice(field, code, habits) ?? this.#choiceIn(field, module)
       return name === undefined ? [] : [{ name, type: tagged && field.type }]
     })
+    // `RED = colours.red()`: without one of them, the others aren't all.
+    if (module.language === 'python' && choices.length < code.fields.filter((one) => !one.hidden).length)
+      return {}
     const plain = choices.filter(({ type }) => !type).map(({ name }) => name)
     const { tag, content, isBare } = tagged?.(code) ?? {}
     if (plain.length === choices.length && !tag) {
@@ -517,6 +598,13 @@ export class Schemas {
     return { oneOf: [...(isListed ? [{ type: 'string', enum: plain }] : []), ...written] }
   }
 
+  /** `RED = Colours.RED` of Python is what that stands for. */
+  #choiceIn({ value, hidden }: Field, module: Module): string | number | undefined {
+    if (module.language !== 'python' || !value || hidden) return undefined
+    const said = oneOf(this.tracer.evaluate(value, module.scope))
+    return said.is === 'constant' && typeof said.value === 'number' ? said.value : plainTextOf(said)
+  }
+
   /** A field may write its choices in another way than all others of their type. */
   #writtenAs(choices: string | undefined, typed: Typed, depth: number): JsonObject {
     const meaning = choices === undefined ? undefined : this.tracer.meanings.of(typed)
@@ -537,10 +625,19 @@ export class Schemas {
       return code.abstract || code.sort === 'interface' ? {} : undefined
     const written = all.map(({ type, name, module }) => {
       const schema = this.ofType({ type, module, bound }, depth + 1)
-      const told = name !== undefined && tag && { [tag]: { const: name } }
+      const kind = this.tracer.meanings.of({ type, module })
+      const called =
+        name ?? (kind.is === 'defined' ? typeRules[module.language].kindNamed?.(kind.code) : undefined)
+      const told = called !== undefined && tag && { [tag]: { const: called } }
       return told ? { allOf: [schema, { type: 'object', properties: told, required: [tag] }] } : schema
     })
     return { oneOf: written }
+  }
+
+  #isUnseen(typed: Typed): boolean {
+    const { isUnseen } = typeRules[typed.module.language]
+    const meaning = isUnseen && this.tracer.meanings.of(typed)
+    return meaning?.is === 'defined' && isUnseen!(meaning.code)
   }
 
   /** The types of the program that stand right below one. */
@@ -583,15 +680,19 @@ export class Schemas {
       if (of.is === 'defined' && typeRules[of.module.language].kinds?.(of.code))
         return of.code === code ? {} : this.#defined(of, depth + 1)
       // What a package's type adds is its own affair, unless we know it.
-      return this.resolved(
+      const whole = this.resolved(
         of.is === 'foreign' ? this.#foreign(of, base, depth) : this.ofType(base, depth + 1),
       )
+      return this.#isSent ? sentFor(whole) : whole
     })
     const spelling = this.#spelling(meaning)
     const whole = typeRules[module.language].below?.(code, this.#codesAbove(meaning)) ?? code
     const own = this.#object(whole, (type) => ({ type, module, bound }), module.language, depth, spelling)
     // `class Answer extends HashMap<String, Object>` is written as a map, whatever else it has, and in C# also a list.
     const isCsharp = module.language === 'csharp' && !markOf(code, 'JsonObject', 'DataContract')
+    // `type Day struct{ time.Time }` writes itself as that does.
+    const lent = module.language === 'go' && inherited.find(({ type, properties }) => type && !properties)
+    if (lent) return lent
     const map = inherited.find((one) => one.additionalProperties !== undefined)
     if (map && (module.language === 'java' || isCsharp)) return map
     const all = isCsharp && inherited.find((one) => one.type === 'array')
@@ -601,18 +702,17 @@ export class Schemas {
     const parents = inherited
       .filter((one) => isRecord(one.properties))
       .map((one) => (hidden.length > 0 ? this.#without(one, hidden) : one))
-      .map((one) => (module.language === 'python' ? inheritedBy(code, one, spelling) : one))
+      .map((one) => (module.language === 'python' ? inheritedBy(code, one, spelling, this.#isSent) : one))
     const isPart =
       module.language === 'python' &&
       (inherited.some((one) => one['x-discovery-incomplete']) || this.#buildsOnOthers(meaning))
-    const open = isPart && { 'x-discovery-incomplete': ['properties'] }
-    const { additionalProperties: more } = own
-    if (parents.length > 0)
-      return {
-        ...joined([...parents, own]),
-        ...(more !== undefined && { additionalProperties: more }),
-        ...open,
-      }
+    const takesMore = typeRules[module.language].takesMore
+    const open = {
+      ...(isPart && { 'x-discovery-incomplete': ['properties'] }),
+      ...(takesMore &&
+        [code, ...this.#codesAbove(meaning)].some(takesMore) && { additionalProperties: true }),
+    }
+    if (parents.length > 0) return { ...joined([...parents, own]), ...open }
     if (hasFields) return { ...own, ...open }
     return code.sort === 'class' && !this.#isElsewhere(meaning) ? own : {}
   }
@@ -650,7 +750,8 @@ export class Schemas {
 
   /** What a type says of the names of its fields holds for those that build on it. */
   #spelling(meaning: Meaning & { is: 'defined' }): string | undefined {
-    const own = typeRules[meaning.module.language].spelling?.(meaning.code) ?? this.habits.spelling
+    const own =
+      typeRules[meaning.module.language].spelling?.(meaning.code, this.#isSent) ?? this.habits.spelling
     if (own !== undefined) return own
     for (const base of this.tracer.meanings.bases(meaning)) {
       const of = this.tracer.meanings.of(base)
@@ -676,7 +777,7 @@ export class Schemas {
     const { written } = typeRules[language]
     for (const one of written?.(owner, this.habits) ?? owner.fields) {
       const field = language === 'java' ? this.#withConstants(one, owner, at) : one
-      const property = typeRules[language].property(field, owner)
+      const property = typeRules[language].property(field, owner, this.#isSent)
       if (!property || (property.isRelated && !isFetched(this.tracer, field.name))) continue
       // `name: str = fields.Email()` is checked by what it is set to.
       const checking =
@@ -684,6 +785,7 @@ export class Schemas {
       const isField = checking?.is === 'outside' && checking.path === 'field'
       const isChecked = isField && !isVagueField(checking)
       const typed = isChecked ? undefined : field.type && at(field.type)
+      if (typed && this.#isUnseen(typed)) continue
       const value = typed ? undefined : (checking ?? this.#valueOf(field, at))
       const shape = Shape.in(value ?? (isField ? checking : undefined))
       // A field of Python without a type is data only if it says so itself.
@@ -692,6 +794,7 @@ export class Schemas {
       const isOpen = language === 'python' && !typed && !shape && !isSerializer(field)
       const shown =
         property.instead ??
+        (property.method === undefined ? undefined : this.#givenBy(property.method, owner, at, field)) ??
         this.#writtenIn(property.by, at, field.type?.is === 'nullable') ??
         (typed
           ? this.#writtenAs(property.choices, typed, depth)
@@ -705,24 +808,31 @@ export class Schemas {
       const flatOne = property.isFlat ? this.resolved(said) : { type: 'string' }
       if (!/^(?:string|integer|number|boolean)$/.test(`${flatOne.type}`)) {
         const { additionalProperties: any } = flatOne
-        if (any === undefined) flat.push(flatOne)
+        if (any === undefined) flat.push(calledWithin(flatOne, property.around))
         else more = any
         continue
       }
       const whole = limited(said, property.schema)
       const name = nameWritten(field, property, language, spelling)
       const mayBeNull = property.isNullable || (typed && isNullAtFirst(this.tracer, field, typed))
-      const full = mayBeNull ? orNull(whole) : whole
-      const omits = property.omits ?? this.habits.omits
-      properties[name] = omits ? withoutNull(full) : full
+      const full = property.refusesNull ? withoutNull(whole) : mayBeNull ? orNull(whole) : whole
+      const omits = property.omits ?? this.habits.omits ?? 'nothing'
+      const bare = omits === 'nothing' ? full : withoutNull(full)
+      // Whoever has nothing to send leaves it out.
+      const isOnlyAnswered = property.isNullable === 'answered' && bare === full && full !== whole
+      const sent = property.isUnchecked && typed && !this.#isStored(typed) ? this.#unchecked(whole) : whole
+      properties[name] = isOnlyAnswered || sent !== whole ? withSent(bare, sent) : bare
       const isLeftOut =
-        omits === 'usual' || (omits && canonicalJson(properties[name]) !== canonicalJson(full))
+        property.isGiven === true &&
+        (omits === 'usual' ||
+          canonicalJson(bare) !== canonicalJson(full) ||
+          (omits === 'empty' && mayBeEmpty(whole)))
       if (shape ? !shape.isOptional : property.required && !isLeftOut && (typed || language !== 'python'))
         required.push(name)
       // Where a missing part isn't null, one that has to have something has to be there itself.
       const isAsked =
         shape !== undefined ||
-        (!/^(?:python|csharp)$/.test(language) && askedIn(this.resolved(whole)).length > 0)
+        (!/^(?:python|csharp|java|rust)$/.test(language) && askedIn(this.resolved(whole)).length > 0)
       if (property.isGiven && !isAsked) given.push(name)
       if (property.groups) groups[name] = property.groups
     }
@@ -734,7 +844,40 @@ export class Schemas {
       ...withGroups(groups),
       ...(more !== undefined && { additionalProperties: more }),
     }
-    return flat.length > 0 ? joined([own, ...flat]) : own
+    if (flat.length === 0) return own
+    return { ...joined([own, ...flat]), ...(more !== undefined && { additionalProperties: more }) }
+  }
+
+  /** The same, as a request may bring it where its fields aren't checked. */
+  #unchecked(schema: JsonObject): JsonObject {
+    if (schema.type === 'array') {
+      const items = this.#unchecked(recordOf(schema.items))
+      return items === schema.items ? schema : { ...schema, items }
+    }
+    return askedIn(this.resolved(schema)).length > 0 ? this.partial(schema) : schema
+  }
+
+  /** A store checks what it keeps. */
+  #isStored(typed: Typed): boolean {
+    const meaning = this.tracer.meanings.of(typed)
+    if (meaning.is === 'foreign') return meaning.of.some((one) => this.#isStored(one))
+    return meaning.is === 'defined' && markOf(meaning.code, 'Entity', 'Embeddable') !== undefined
+  }
+
+  /** `@field_serializer('at') def seconds(self, at): return at.timestamp()` */
+  #givenBy(name: string, owner: TypeCode, at: (type: Type) => Typed, { type }: Field): JsonObject {
+    const { module } = at({ is: 'unknown' })
+    const code = owner.methods.find((one) => one.name === name)!
+    const self = this.tracer.instance(at(named(owner.name)))
+    const given = type && this.tracer.instance(at(type))
+    const schema =
+      code.returns && !isVague(code.returns)
+        ? this.ofType(at(code.returns), 1)
+        : this.ofValue(
+            this.tracer.call({ is: 'function', code, scope: module.scope, self }, [given ?? unknown], module),
+            1,
+          )
+    return isEmpty(schema) ? { 'x-discovery-incomplete': ['type'] } : schema
   }
 
   /** `@JsonProperty(Fields.SHOP)`: what stands there in place of a text. */
@@ -766,7 +909,8 @@ export class Schemas {
   #writtenIn(by: Writing | undefined, at: (type: Type) => Typed, isNullable = false): JsonObject | undefined {
     const writer = by && this.tracer.meanings.of(at(by.type))
     const written = writer && (writer.is === 'defined' ? by.as(writer.code) : (by.known ?? {}))
-    return written && isNullable ? orNull(written) : written
+    const whole = written && by?.each ? by.each(written) : written
+    return whole && isNullable ? orNull(whole) : whole
   }
 
   #valueOf(field: Field, at: (type: Type) => Typed): Value | undefined {
@@ -798,7 +942,7 @@ export class Schemas {
       case 'instance':
         // A function of Rust that gives a `Value` has written something into it that wasn't found.
         if (depth > 0 && givesAnyJson(value.typed)) return {}
-        return value.isBare ? this.#bare(value.typed, depth) : this.ofType(value.typed, depth + 1)
+        return this.#ofInstance(value, depth)
       case 'type':
         return (
           this.#describedIn(value) ??
@@ -826,6 +970,11 @@ export class Schemas {
       default:
         return {}
     }
+  }
+
+  #ofInstance({ typed, row, mayBeNone }: Located<'instance'>, depth: number): JsonObject {
+    const schema = row ? this.#row(typed, row, depth) : this.ofType(typed, depth + 1)
+    return mayBeNone ? orNull(schema) : schema
   }
 
   /** `class Held { static schema = schema }`, which a function makes for a schema, stands for what that describes. */
@@ -862,6 +1011,7 @@ export class Schemas {
     const name = value.path.slice(value.path.lastIndexOf('.') + 1)
     if (inner && typeRules[inner.module.language].holds[name] === 'itself')
       return this.ofType(inner, depth + 1)
+    if (value.path.endsWith('()') && isOfGo(this.tracer)) return { ...typeRules.go.gives?.(value.path) }
     if (value.path.includes('()')) return {}
     // An item of a `List<Object>`
     if (value.path === 'Object') return { ...someObject }
@@ -907,10 +1057,13 @@ export class Schemas {
       for (const [name, schema] of filled) if (!schema) delete properties[name]
       return { ...said, properties }
     }
+    // `totals := map[string]int{}`, which is filled by keys that only the running program knows
+    if (value.members.size === 0 && said?.additionalProperties !== undefined) return said
     if (value.members.size === 0 && value.each) {
       return { type: 'object', additionalProperties: this.ofValue(value.each, depth + 1) }
     }
-    const like = (value.like ?? []).map((one) => this.resolved(this.ofValue(one, depth + 1)))
+    // `{ ...found }`, where nothing may have been found
+    const like = (value.like ?? []).map((one) => this.resolved(withoutNull(this.ofValue(one, depth + 1))))
     const { spelling } = this.habits
     const written = (name: string) =>
       !usual ? name : spelling === undefined ? usual(name) : respelled(name, spelling)
@@ -928,7 +1081,11 @@ export class Schemas {
       ),
     )
     const required = members.flatMap(([name, member]) =>
-      isMethod(member) || member === unset || value.optional?.has(name) || heldIfThere(member)
+      isMethod(member) ||
+      member === unset ||
+      value.optional?.has(name) ||
+      heldIfThere(member) ||
+      maybeLacking.has(member)
         ? []
         : written(name),
     )
@@ -1039,6 +1196,8 @@ export const schemasOf = once((tracer: Tracing) => {
   return schemas
 })
 
+const isOfGo = once(({ program }: Tracing): boolean => program.paths.some((path) => path.endsWith('.go')))
+
 /** `names: list[str] = fields.List(Name())`: here its type says more. */
 const isVagueField = (value: Value): boolean => {
   const schema = Shape.in(value)?.schema ?? {}
@@ -1058,12 +1217,12 @@ const holdsNothing =
 /** A field that says nothing of its name has the one that all fields are spelled by. */
 function nameWritten(
   field: Field,
-  { name }: Property,
+  { name, isNamed }: Property,
   language: keyof typeof typeRules,
   spelling: string | undefined,
 ): string {
   const usual = typeRules[language].usual?.(field.name) ?? field.name
-  return spelling !== undefined && name === usual ? respelled(field.name, spelling) : name
+  return spelling !== undefined && name === usual && !isNamed ? respelled(field.name, spelling) : name
 }
 
 const emptyOwner: TypeCode = {
@@ -1121,6 +1280,23 @@ function choiceOf(types: readonly Type[], part: (type: Type) => JsonObject): Jso
       : []
   return anyOf([...choice, ...rest])
 }
+
+/** `@JsonUnwrapped(prefix = "old_") Place before` */
+function calledWithin(schema: JsonObject, around: readonly unknown[] = []): JsonObject {
+  const [start = '', end = ''] = around
+  if (!start && !end) return schema
+  const called = (name: unknown) => `${start}${name}${end}`
+  const properties = Object.entries(recordOf(schema.properties))
+  return withProperties(
+    { ...schema, ...withGiven(givenIn(schema).map(called)) },
+    properties.map(([name, one]) => [called(name), one]),
+    listOf(schema.required).map(called),
+  )
+}
+
+/** A text, a list or a map without anything in it. */
+const mayBeEmpty = ({ type, additionalProperties }: JsonObject): boolean =>
+  /^(?:string|array)$/.test(`${type}`) || additionalProperties !== undefined
 
 /** Only a script leaves out what it can call; elsewhere, a function stands for what it will make. */
 const isMethod = (member: Value): boolean =>

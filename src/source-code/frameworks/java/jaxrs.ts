@@ -25,10 +25,12 @@ import {
 } from './controllers'
 import { javaFilterPlaces, readWebFilters } from './filter-places'
 import { beanPlace } from './jaxrs-beans'
+import { usualOfJaxrs } from './jaxrs-json'
 import { hasServletAt, notePlace, rootPaths } from './jaxrs-places'
 import { noteAccess } from './jaxrs-sign-in'
 import { laterValues } from './later-values'
 import { asksForSignIn, opensToAll } from './marks'
+import { requestParts } from './request-parts'
 import { servletAnswers } from './servlet-answers'
 import { servletRequests } from './servlet-requests'
 import { javaServlets } from './servlets'
@@ -274,6 +276,7 @@ const placeOf = (parameter: Parameter) => parameter.marks.find(({ name }) => Obj
 const isAboutFile = ({ type }: Parameter) => type?.is === 'named' && /ContentDisposition$/.test(type.name)
 
 const dialect: Dialect = {
+  usualJson: usualOfJaxrs,
   argument(parameter, marks, reading) {
     const mark = isAboutFile(parameter) ? undefined : placeOf(parameter)
     // Of values that may come several times there is always a list, if an empty one.
@@ -292,6 +295,8 @@ const dialect: Dialect = {
     }
     // Quarkus takes a parameter that is called like a part of the address for that part.
     if (new RegExp(`\\{\\s*${parameter.name}\\s*[:}]`).test(reading.route.path)) return { from: 'path' }
+    const type = parameter.type?.is === 'named' ? parameter.type.name : ''
+    if (type === 'HttpHeaders') return { from: 'header' }
     const isGiven =
       parameter.marks.some(({ name }) => /^(?:Context|Suspended|Inject)$/.test(name)) ||
       isAboutFile(parameter)
@@ -350,6 +355,7 @@ export const jaxrs: Framework = {
     ...javaFilterPlaces,
     ...laterValues,
     ...asyncAnswers,
+    ...requestParts,
     // `environment.jersey().setUrlPattern("/api/*")`
     ...each('any.setUrlPattern any.setJerseyRootPath', (({ tracer, args, self, module }) => {
       const path = plainTextOf(args[0])
@@ -388,6 +394,7 @@ export const jaxrs: Framework = {
       status: ({ self, args }) => built({ ...builtIn(self), ...withStatus(statusOf(args[0])) }),
       ...each('build type header location cookie tag lastModified cacheControl', ({ self }: Call) => self),
     }),
+    GenericEntity: ({ args }) => args[0] ?? unknown,
     WebApplicationException: ({ args }) => {
       const status = builtIn(args.find((one) => builtIn(one)))?.status ?? args.map(statusOf).find(Boolean)
       return built({ status: status ?? '500' })

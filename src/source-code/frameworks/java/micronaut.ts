@@ -2,7 +2,7 @@ import type { FunctionCode, Mark, TypeCode } from '../../code'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { once } from '../../program/once'
 import { type Module, oneOf, plainTextOf, unknown } from '../../program/values'
-import { each } from '../../types/basics'
+import { each, respelled } from '../../types/basics'
 import type { Framework } from '../framework'
 import { Marks, methodsOfType } from '../marks'
 import { braces, type PathStyle } from '../path-styles'
@@ -20,6 +20,7 @@ import {
   noteHandlers,
   readMethod,
 } from './controllers'
+import { requestParts } from './request-parts'
 import { settingNamed, withSettings } from './settings'
 import { mediaTypes } from './spring'
 import { noteSecurity } from './spring-security'
@@ -145,6 +146,7 @@ const places: Record<string, Argument['from']> = {
 }
 
 const dialect: Dialect = {
+  usualJson: () => ({ omits: 'empty' }),
   argument(parameter, marks, reading, schema) {
     const type = parameter.type?.is === 'named' ? parameter.type.name : ''
     const isOptional =
@@ -152,7 +154,10 @@ const dialect: Dialect = {
       parameter.marks.some(({ name }) => name === 'Nullable') ||
       parameter.marks.some(({ args }) => args.some(({ name }) => name === 'defaultValue'))
     const mark = parameter.marks.find(({ name }) => Object.hasOwn(places, name))
-    if (mark) return { from: places[mark.name]!, ...nameIn(marks, mark, 'value', 'name'), isOptional }
+    const said = nameIn(marks, mark, 'value', 'name')
+    // `@Header String ifMatch` is `if-match`.
+    const name = said.name ?? (mark?.name === 'Header' ? respelled(parameter.name, 'kebab-case') : undefined)
+    if (mark) return { from: places[mark.name]!, ...said, name, isOptional }
     if (/^(?:HttpRequest|HttpHeaders|Authentication|Principal|Cookies|Session)$/.test(type))
       return { from: 'nothing' }
     const { path } = reading.route
@@ -196,6 +201,7 @@ export const micronaut: Framework = {
   read,
   given: settingsGiven,
   calls: {
+    ...requestParts,
     'HttpResponse.ok': begin('200'),
     'HttpResponse.created': begin('201'),
     'HttpResponse.accepted': begin('202'),

@@ -42,12 +42,15 @@ import { classfulCalls } from './flask-classful'
 import { configCalls, configMembers } from './flask-config'
 import { describedBy } from './flask-connexion'
 import { declaredCalls, fillDocumented, readDeclared, type Written, writtenAs } from './flask-declared'
+import { forgeryCalls, noteForgery } from './flask-forgery'
 import { formKnowledge } from './flask-forms'
+import { httpAuthCalls } from './flask-httpauth'
 import { readInvenio } from './flask-invenio'
 import { jsonApiCalls } from './flask-jsonapi'
 import { parserCalls } from './flask-parsers'
 import { aroundAll, decoratorsOf, nameSession } from './guards'
 import { type MadeResponse, responseIn, setLater } from './responses'
+import { naming, showName } from './route-names'
 import { methodsIn } from './starlette'
 import { answeredAround, hollow, withDecorators } from './wrapped-handlers'
 
@@ -90,7 +93,7 @@ const everywhere = once((): Value[] => [])
  * @param owner the class that the handler is a method of
  * @param inputOf what a parameter of the handler brings, if not a part of the path
  */
-const read = (reading: Reading, owner?: Value, inputOf?: (name: string) => Value) => {
+const read = (reading: Reading, owner?: Value, inputOf?: (name: string) => Value | undefined) => {
   const { contract, route, tracer } = reading
   noteGuards(reading, owner)
   const variables = [...route.path.matchAll(/<(?:[\w()=", ]+:)?(\w+)>/g)].map(([, name]) => name!)
@@ -179,6 +182,7 @@ function noteGuards(reading: Reading, owner?: Value): void {
   const { tracer, contract, route } = reading
   const handler = oneOf(route.handlers.at(-1))
   showAddress(reading, reading.path)
+  showName(contract, route)
   for (const guard of reading.guards) {
     const one = oneOf(guard)
     if (one.is === 'function') {
@@ -242,9 +246,12 @@ function answer({ contract }: Reading, value: Value, written?: Written, status?:
 
 /** `decorators = [login_required]` in a class, or in one above it, stands above all of its handlers. */
 const aboveAll = ({ tracer, route }: Reading, owner: Value): Value[] =>
-  ['decorators', 'method_decorators'].flatMap((name) =>
-    itemsOf(tracer.member(owner, name, route.module)).map(oneOf),
-  )
+  ['decorators', 'method_decorators'].flatMap((name) => {
+    const said = oneOf(tracer.member(owner, name, route.module))
+    // `method_decorators = {'post': [login_required]}`
+    const own = said.is === 'object' ? said.members.get(route.method.toLowerCase()) : said
+    return itemsOf(own).map(oneOf)
+  })
 
 /** A decorator of a package hands over no arguments of its own. */
 const isForeign = ({ is }: Value): boolean => is === 'outside'
@@ -275,37 +282,59 @@ const addRoute = (
   const methods = itemsOf(said).flatMap((of) => plainTextOf(of)?.toUpperCase() ?? [])
   // A class without such methods is made into a view by code of the program.
   const own = one.is === 'type' ? methodsIn(tracer, one, verbs) : []
+  // `class Show(View): def dispatch_request(self)` answers all methods with that.
+  const [single] = one.is === 'type' && own.length === 0 ? methodsIn(tracer, one, ['dispatch_request']) : []
   const all: [string, Value][] =
     own.length > 0
       ? own.flatMap((of): [string, Value][] => {
           const name = of.code.name.toUpperCase()
           return methods.length === 0 || methods.includes(name) ? [[name, of]] : []
         })
-      : (method ? [method] : methods.length > 0 ? methods : ['GET']).map((of) => [of.toUpperCase(), handler])
+      : (method ? [method] : methods.length > 0 ? methods : ['GET']).map((of) => [
+          of.toUpperCase(),
+          single ?? handler,
+        ])
   // `!/admin/users`: a sign of programs whose blueprints let such a rule stand outside of their prefix.
   const isWhole = path.startsWith('!/')
   const home = isWhole ? Routers.of(tracer).make(style) : router
   if (isWhole) router.add({ is: 'router', path: '', router: home, isWhole })
+  const defaults = membersOf(named.get('defaults'))
+  const called = { name: endpointOf(named, one), spaces: blueprintNames.get(router) ?? [] }
   for (const [of, answering] of all) {
     const owner = one.is === 'type' ? one : undefined
-    home.add({
-      is: 'route',
-      route: {
-        method: of,
-        path: isWhole ? path.slice(1) : path,
-        module,
-        line,
-        handlers: [...around, answering],
-        read: (reading) => {
-          const isPlain = owner && !named.has('defaults') && aboveAll(reading, owner).every(isForeign)
-          if (isPlain && answering.is === 'function' && failsAt(reading, answering, 0))
-            reading.contract.alwaysFails = true
-          else read(reading, owner)
+    const add = () =>
+      home.add({
+        is: 'route',
+        route: {
+          method: of,
+          path: isWhole ? path.slice(1) : path,
+          module,
+          line,
+          handlers: [...around, answering],
+          read: (reading) => {
+            const isPlain = owner && !named.has('defaults') && aboveAll(reading, owner).every(isForeign)
+            if (isPlain && answering.is === 'function' && failsAt(reading, answering, 0))
+              reading.contract.alwaysFails = true
+            else {
+              const isInPath = (name: string) => path.includes(`${name}>`)
+              read(reading, owner, (name) => (isInPath(name) ? undefined : defaults.get(name)))
+              noteForgery(reading, router, answering)
+            }
+          },
         },
-      },
-    })
+      })
+    naming(home, called, add)
   }
 }
+
+/** `add_url_rule('/cars', 'cars', show)`, and else what the function is called */
+function endpointOf(named: Named, handler: Value): string | undefined {
+  const said = plainTextOf(named.get('endpoint'))
+  return said ?? (handler.is === 'function' ? shownBy(handler).code.name : undefined)
+}
+
+/** Blueprints have names, which stand before those of their functions. */
+const blueprintNames = new WeakMap<Router, string[]>()
 
 /** `'/<org>' + rule if MANY_ORGS else rule`: what stands before an address on some ways alone is left out. */
 function ruleIn(value: Value | undefined): string {
@@ -362,6 +391,8 @@ const make =
       if (waiting) router.add({ is: 'router', path: '', router: waiting })
     }
     router.prefix = pathIn(named.get('url_prefix') ?? named.get('prefix'))
+    const name = isApp ? undefined : plainTextOf(args[0] ?? named.get('name'))
+    if (name !== undefined) blueprintNames.set(router, [name])
     router.add({ is: 'guards', guards: isApp ? everywhere(call.tracer) : guards })
     return routerValue(isApp ? 'flask.Flask' : 'flask.Blueprint', router)
   }
@@ -467,6 +498,8 @@ export const flask: Framework = {
       return make(false)({ ...call, args: [], named: new Map([...named, ['prefix', prefix]]) })
     }) as Native),
     ...configCalls,
+    ...forgeryCalls,
+    ...httpAuthCalls,
     ...builderCalls(style, read),
     ...jsonApiCalls(style, read),
     ...classfulCalls(read),
@@ -545,7 +578,10 @@ export const flask: Framework = {
     'any.unauthorized': () => outside('response', { data: { status: '401' } satisfies MadeResponse }),
     // `UserView.as_view('users')` is the class again.
     as_view: ({ self }) => self ?? unknown,
-    'flask.views.MethodView.as_view': ({ self }) => self ?? unknown,
+    ...each(
+      'flask.views.View.as_view flask.views.MethodView.as_view',
+      (({ self }) => self ?? unknown) as Native,
+    ),
     ...each('flask.jsonify flask.json.jsonify quart.jsonify quart.json.jsonify', (({ args, named }) =>
       outside('response', {
         data: {
@@ -574,8 +610,10 @@ export const flask: Framework = {
       'flask.render_template flask.render_template_string flask.templating.render_template quart.render_template flask_themes2.render_theme_template flask_themes.render_theme_template',
       () => ({ is: 'shaped' as const, schema: { type: 'string' } }),
     ),
-    'flask.redirect': ({ args }) =>
-      outside('response', { data: { status: statusOf(args[1]) ?? '302' } satisfies MadeResponse }),
+    ...each('flask.redirect quart.redirect werkzeug.utils.redirect', (({ args, named }) =>
+      outside('response', {
+        data: { status: statusOf(named.get('code') ?? args[1]) ?? '302' } satisfies MadeResponse,
+      })) as Native),
     ...each('flask.url_for flask.helpers.url_for quart.url_for', () => ({
       is: 'shaped' as const,
       schema: { type: 'string' },
