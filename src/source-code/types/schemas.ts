@@ -825,6 +825,7 @@ export class Schemas {
       const isLeftOut =
         property.isGiven === true &&
         (omits === 'usual' ||
+          (omits !== 'nothing' && mayBeNull) ||
           canonicalJson(bare) !== canonicalJson(full) ||
           (omits === 'empty' && mayBeEmpty(whole)))
       if (shape ? !shape.isOptional : property.required && !isLeftOut && (typed || language !== 'python'))
