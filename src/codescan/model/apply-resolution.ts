@@ -18,7 +18,7 @@ export function applyResolution(
   resolution: GapResolution,
   components?: unknown,
 ): ScanOperation | undefined {
-  const { bodySchema, querySchema, headerSchema, responseSchemas, sseEvents } = resolution
+  const { bodySchema, querySchema, headerSchema, responseSchemas, sseEvents, signIn } = resolution
   const schemas = new ProposedSchemas(components)
   const changed = { ...operation }
   const closed = new Set<string>()
@@ -27,9 +27,9 @@ export function applyResolution(
     closed.add('body-unknown')
     if (isNothing(bodySchema)) delete changed.requestBody
     else {
+      const { requestBody = { required: true } } = operation
       changed.requestBody = {
-        ...operation.requestBody,
-        ...(operation.requestBody ? {} : { required: true }),
+        ...requestBody,
         content: withSchema(operation.requestBody?.content, bodySchema, schemas),
       }
     }
@@ -44,12 +44,14 @@ export function applyResolution(
     if (!isRecord(schema) || !(schema.properties ?? schema.type) || schema.additionalProperties) continue
     changed.parameters = withParameters(changed.parameters, place, schema, schemas)
     closed.add(`${place}-unknown`)
+    if (changed.parameters.every((one) => one.in !== 'path' || schemas.saysAll(one.schema)))
+      closed.add('path-param-untyped')
   }
   const replies = Object.entries(recordOf(responseSchemas)).filter(
-    ([status, schema]) => isStatus(status) && isSchema(schema),
+    ([status, schema]) => isStatus(status) && (schema === null || isSchema(schema)),
   )
   if (replies.length > 0) {
-    changed.responses = withReplies(operation, replies as [string, JsonObject][], schemas)
+    changed.responses = withReplies(operation, replies as [string, JsonObject | null][], schemas)
     // Refusals alone are no answer, and their bodies are often unclear.
     const answers = changed.responses.filter(({ statusCode }) => !/^[45]/.test(statusCode))
     if (answers.length > 0) closed.add('response-unknown')
@@ -64,8 +66,13 @@ export function applyResolution(
     changed.responses = withEvents(changed.responses, sseEvents, schemas)
     closed.add('sse-events-unknown')
   }
-  if (closed.size === 0) return undefined
+  if (signIn === 'right') closed.add('auth-unknown')
+  if (closed.size === 0 && !signIn) return undefined
   const gaps = new Set(operation.gaps)
+  if (signIn === 'wrong') {
+    gaps.add('auth-unknown')
+    changed.confidence = 'medium'
+  }
   // There is an answer now, of which not all is known yet.
   for (const part of ['body', 'response'])
     if (gaps.has(`${part}-unknown`) && closed.has(`${part}-unknown`)) gaps.add(`${part}-schema-unknown`)
@@ -92,7 +99,10 @@ const holdsMembers = ({ mediaType }: ScanMedia) => /json|xml|yaml|form/i.test(me
 const hasMembers = (schema: JsonObject) =>
   !/^(?:string|integer|number|boolean)$/.test(String(recordOf(schema).type))
 
-/** A proposal speaks of one kind of content, where something is open before all others, and of those that say the same. */
+/**
+ * A proposal speaks of one kind of content, where something is open before all others, and of those that say the same.
+ * If it names a media type, there are no others.
+ */
 function withSchema(
   content: readonly ScanMedia[] | undefined,
   { contentMediaType, ...schema }: JsonObject,
@@ -103,14 +113,12 @@ function withSchema(
     return [{ mediaType: named ?? 'application/json', schema: schemas.inferred(undefined, schema) }]
   const all = content.filter((media) => !media.itemSchema)
   const isOpen = (media: ScanMedia) => !schemas.saysAll(media.schema)
-  if (named && !all.some(({ mediaType }) => mediaType === named)) {
-    // Nobody knew yet that it is no JSON.
-    const added = { mediaType: named, schema: schemas.inferred(undefined, schema) }
-    return [...content.filter((media) => media.itemSchema || !isOpen(media)), added]
+  if (named) {
+    const known = all.find(({ mediaType }) => mediaType === named)
+    const only = { ...known, mediaType: named, schema: schemas.inferred(known?.schema, schema) }
+    return [...content.filter((media) => media.itemSchema), only]
   }
-  const fitting = all.filter((media) =>
-    named ? media.mediaType === named : holdsMembers(media) === hasMembers(schema),
-  )
+  const fitting = all.filter((media) => holdsMembers(media) === hasMembers(schema))
   const meant = fitting.length > 0 ? fitting : all
   const first = meant.find(isOpen) ?? meant[0]
   return content.map((media) =>
@@ -133,9 +141,12 @@ function withParameters(
   )
   const kept = parameters.flatMap((parameter): Parameter[] => {
     const name = parameter.name ?? ''
-    const schema = parameter.in === place ? proposed.get(name) : undefined
+    // Types of variables in the path come with the query.
+    const isOfPath = parameter.in === 'path' && place === 'query'
+    const schema = isOfPath || parameter.in === place ? proposed.get(name) : undefined
     if (!schema) return [parameter]
     proposed.delete(name)
+    if (isOfPath) return [{ ...parameter, schema: schemas.inferred(parameter.schema, schema as JsonObject) }]
     if (isNothing(schema)) return []
     return [
       {
@@ -164,15 +175,16 @@ function withParameters(
 /** OpenAPI says these elsewhere. */
 const isNoParameter = /^(?:accept|content-type|authorization)$/i
 
+/** @param replies by their status; null for one that is never answered */
 function withReplies(
   { responses }: ScanOperation,
-  replies: [string, JsonObject][],
+  replies: [string, JsonObject | null][],
   schemas: ProposedSchemas,
 ): ScanResponse[] {
   const proposed = new Map(replies)
   // Any other answer that is not there says nothing.
   const isGone = ({ statusCode }: ScanResponse) =>
-    statusCode === 'default' && isNothing(proposed.get('default'))
+    proposed.get(statusCode) === null || (statusCode === 'default' && isNothing(proposed.get('default')))
   const known = responses.filter((response) => !isSame(response, untoldResponse) && !isGone(response))
   const kept = known.map((response) => {
     const schema = proposed.get(response.statusCode)
@@ -182,13 +194,16 @@ function withReplies(
     return isNothing(schema) ? rest : { ...rest, content: withSchema(content, schema, schemas) }
   })
   if (isNothing(proposed.get('default'))) proposed.delete('default')
-  const added = [...proposed].map(
-    ([statusCode, schema]): ScanResponse => ({
-      statusCode,
-      description:
-        typeof recordOf(schema).description === 'string' ? String(recordOf(schema).description) : 'Response',
-      ...(!isNothing(schema) && { content: withSchema(undefined, schema, schemas) }),
-    }),
+  const added = [...proposed].flatMap(([statusCode, schema]): ScanResponse[] =>
+    schema
+      ? [
+          {
+            statusCode,
+            description: typeof schema.description === 'string' ? schema.description : 'Response',
+            ...(!isNothing(schema) && { content: withSchema(undefined, schema, schemas) }),
+          },
+        ]
+      : [],
   )
   return [...kept, ...added]
 }

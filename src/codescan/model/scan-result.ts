@@ -71,10 +71,7 @@ export interface OpenParts {
 /** The page keeps all code with the result. These are the most characters for one operation, and for all. */
 const mostCode = { ofOne: 16_000, ofAll: 5_000_000 }
 
-/**
- * What a model may be asked about: operations whose code is there to be read. All that have gaps, or those that are
- * named.
- */
+/** What a model may be asked about: operations whose code is there to be read, or those of them that are named. */
 export function gapReviewsOf(
   { operations, components }: ScanProject,
   sourceOf: (reference: string, open: OpenParts, room: number) => string | undefined,
@@ -84,9 +81,12 @@ export function gapReviewsOf(
   const known = new ProposedSchemas(schemas)
   // A document may have other names for the variables of a path.
   const shapes = wanted?.map(pathShape)
-  const asked = operations.filter(({ method, path, gaps }) =>
-    shapes ? shapes.includes(pathShape(formatOperationRef(method, path))) : gaps.length > 0,
-  )
+  const isWanted = ({ method, path }: ScanOperation) =>
+    !shapes || shapes.includes(pathShape(formatOperationRef(method, path)))
+  // What leaves something open comes first: there the code is needed most.
+  const asked = operations
+    .filter(isWanted)
+    .sort((one, other) => Number(other.gaps.length > 0) - Number(one.gaps.length > 0))
   let left = mostCode.ofAll
   return asked.flatMap((operation, at) => {
     const { method, path, gaps } = operation

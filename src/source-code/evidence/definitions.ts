@@ -3,7 +3,6 @@ import { folderOf } from '../program/links/paths'
 import { onceIn } from '../program/names'
 import type { Program } from '../program/program'
 import type { Module } from '../program/values'
-import { isTestFile } from '../test-files'
 
 /** Where something is defined. */
 export interface Place {
@@ -51,18 +50,12 @@ const functions: Record<LanguageId, RegExp> = {
 
 const plain = (text: string) => text.replace(/[^a-z0-9]/gi, '').toLowerCase()
 
-/** `property-naming-strategy: SNAKE_CASE`, `options.PropertyNamingPolicy = null`; what names columns says nothing of answers. */
-const naming = /^.*(?:property[-_]?naming|naming[-_]?(?:strateg|polic))\w*(?:\.\w+)?[ "']*[:=(].*$/gim
-const isOther = /hibernate|doctrine|\borm\b|physical|implicit|@JsonNaming|^\s*(?:\/\/|\*|#)/i
-const mostRules = 3
-
 /** Finds functions and types by their names alone, for where nobody tells what something is called on. */
 export class Definitions {
   readonly #types: Index = new Map()
   readonly #functions: Index = new Map()
 
   readonly #members: Index = new Map()
-  readonly #naming = new Map<LanguageId, readonly string[]>()
 
   constructor(private readonly program: Program) {}
 
@@ -86,24 +79,6 @@ export class Definitions {
     }
     // Things of packages have methods as `get` and `filter`, too.
     return all.length <= mostMeant && /.[A-Z_]/.test(name) ? all : []
-  }
-
-  /** The lines that say how a program spells names in its answers, each after its place. */
-  naming({ language }: Module): readonly string[] {
-    return onceIn(this.#naming, language, () => {
-      const files = this.program.paths.filter(
-        (path) => languageOf(path)?.id === language && !isTestFile(path),
-      )
-      const settings = [...this.program.settings].map(([path, text]) => ({ path, text }))
-      const all = [...settings, ...files.map((path) => ({ path, text: this.#textOf(path) }))]
-      return all
-        .flatMap(({ path, text }) =>
-          (text.match(naming) ?? [])
-            .filter((line) => !isOther.test(line))
-            .map((line) => `--- ${path} ---\n${line}`),
-        )
-        .slice(0, mostRules)
-    })
   }
 
   #textOf(path: string): string {

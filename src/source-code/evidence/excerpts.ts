@@ -1,4 +1,5 @@
 import type { FunctionCode, Mark, TypeCode } from '../code'
+import { onceIn } from '../program/names'
 import type { Program } from '../program/program'
 import type { Located, Module } from '../program/values'
 
@@ -22,13 +23,18 @@ export const quoted = /(["'`])(?:\\.|(?!\1)[^\\\n])*\1/g
 
 /** Cuts functions, types and statements out of files. */
 export class Excerpts {
+  /** Many operations use the same types and functions. */
+  readonly #cut = new Map<TypeCode | FunctionCode, Part>()
+
   constructor(private readonly program: Program) {}
 
   /** A type as it is written, or a long one's outline. */
   type(type: Located<'type'>): Part {
     const { code, module } = type
-    const whole = this.#lines(module, firstLine(code), code.lastLine)
-    return whole.text.length > longestWhole ? this.outline(type) : { ...whole, is: 'type', name: code.name }
+    return onceIn(this.#cut, code, () => {
+      const whole = this.#lines(module, firstLine(code), code.lastLine)
+      return whole.text.length > longestWhole ? this.outline(type) : { ...whole, is: 'type', name: code.name }
+    })
   }
 
   /** A type without its methods, but with the names of those that read something of it; not so `around` a handler. */
@@ -47,7 +53,7 @@ export class Excerpts {
       const isRest = isRead.test(method.name) && !isKnown
       const isShown = !isAround && (isMarked || isRest)
       // Without a type, only its code says what it gives: serializers of Python compute there what they send.
-      if (isShown && !method.returns && end - first < 30) continue
+      if (isShown && !method.returns && end - first < 60) continue
       const named = lines.findIndex((line, at) => at >= first && line?.includes(`${method.name}(`))
       lines.fill(undefined, isShown && named >= 0 ? named + 1 : from, end)
     }
@@ -73,13 +79,15 @@ export class Excerpts {
 
   /** A function with its marks. */
   callable(module: Module, code: FunctionCode): Part {
-    const start = module.language === 'javascript' ? this.#beginning(module, code.line) : firstLine(code)
-    const first = this.#told(module, start) ?? start
-    return {
-      ...this.#lines(module, Math.min(first, firstLine(code)), code.lastLine),
-      is: 'function',
-      name: code.name,
-    }
+    return onceIn(this.#cut, code, () => {
+      const start = module.language === 'javascript' ? this.#beginning(module, code.line) : firstLine(code)
+      const first = this.#told(module, start) ?? start
+      return {
+        ...this.#lines(module, Math.min(first, firstLine(code)), code.lastLine),
+        is: 'function',
+        name: code.name,
+      }
+    })
   }
 
   /** `export const list: Handler<Query, Cars> = (request) => …` may begin some lines above, with what it takes and gives. */

@@ -18,7 +18,7 @@ const definition = /^(?:(?:export )?(?:const|let|var) (\w+)|(\w+)(?::[^=\n]+)? =
 const usual = /^(?:app|log|logger|router)$/
 
 const isWriting =
-  /^(?:to_?(?:array|json|dict|representation|response)|as_dict|json_?serialize|rules|casts|transform)$/i
+  /^(?:to_?(?:array|json|dict|representation|response)|as_dict|json_?serialize|(?:un)?marshal_?\w*|rules|casts|transform|build_?form|validate)$/i
 
 /** Finds the types, values and functions that names in the text of a file stand for. */
 export class NamedCode {
@@ -78,6 +78,7 @@ export class NamedCode {
     return [
       this.excerpts.type(type),
       ...this.#writing(type),
+      ...this.#mixedInto(type),
       ...this.#kindsOf(type),
       ...this.#answering(type),
     ]
@@ -116,11 +117,21 @@ export class NamedCode {
     return [code ? this.excerpts.callable(module, code) : this.excerpts.statement(module, line)]
   }
 
-  /** A long type is shown without its methods: these say what is sent or asked for nevertheless. */
+  /** A long type is shown without its methods, and in Go each: these say what is sent or asked for nevertheless. */
   #writing({ code, module }: Located<'type'>): Part[] {
-    return code.methods
+    const beside = [...module.methods].flatMap(([name, one]) =>
+      name.startsWith(`${code.name}.`) ? [one] : [],
+    )
+    return [...code.methods, ...beside]
       .filter(({ name }) => isWriting.test(name))
       .map((method) => this.excerpts.callable(module, method))
+  }
+
+  /** `mapper.addMixIn(Trace.class, TraceMixIn.class)`: what that says of its fields counts. */
+  #mixedInto({ code, module }: Located<'type'>): Part[] {
+    if (module.language !== 'java') return []
+    const names = ['MixIn', 'Mixin'].map((end) => code.name + end)
+    return names.flatMap((name) => this.#typeNamed(module, name) ?? []).map((one) => this.excerpts.type(one))
   }
 
   /** `interface Trace {}` says nothing of what is sent: the types that build on it do. */

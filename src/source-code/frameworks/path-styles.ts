@@ -29,7 +29,7 @@ export function typeOfCondition(condition: string): JsonObject | undefined {
   if (/^(?:bool)$/.test(one)) return { type: 'boolean' }
   if (one === 'datetime') return { type: 'string', format: 'date-time' }
   if (/^(?:string|str|slug|path|alpha|any|default)$/.test(one)) return string
-  if (/^\^?(?:\\d|\[0-9\])(?:[+*]|\{[\d,]+\})\$?$/.test(condition)) return integer
+  if (/^\^?(?:\[1-9\])?(?:\\d|\[0-9\])(?:[+*]|\{[\d,]+\})\$?$/.test(condition)) return integer
   return condition
     ? { type: 'string', pattern: condition.startsWith('^') ? condition : `^${condition}$` }
     : undefined

@@ -567,8 +567,9 @@ function type(node: Syntax | undefined): Type {
     case 'array_type':
     case 'implicit_length_array_type': {
       const of = type(node.get('element'))
-      // Bytes are written as one text.
-      return of.is === 'named' && of.name === 'byte' ? named('[]byte') : { is: 'list', of }
+      // Bytes are written as one text, but not those of an array, such as `[4]byte`.
+      const isText = node.type === 'slice_type' && of.is === 'named' && /^(?:byte|uint8)$/.test(of.name)
+      return isText ? named('[]byte') : { is: 'list', of }
     }
     case 'map_type':
       return { is: 'map', of: type(node.get('value')) }

@@ -64,6 +64,10 @@ const mark = (node: Syntax): Mark => ({
   line: node.line,
 })
 
+/** `List<@Valid Car> cars` has each of them checked. */
+const marksWithin = (type: Syntax | undefined): Mark[] =>
+  type?.text.includes('<@Valid') ? [{ name: 'Valid', args: [], line: type.line }] : []
+
 const modifiersOf = (node: Syntax) =>
   (node.first('modifiers')?.text ?? '').replace(/@\w+(?:\s*\((?:[^()]|\([^()]*\))*\))?/g, '')
 
@@ -123,7 +127,7 @@ function fieldsOf(node: Syntax, doc: string | undefined, constant: boolean): Fie
     name: one.get('name')?.text ?? '',
     type: type(node.get('type')),
     ...(one.get('value') && { value: expression(one.get('value')) }),
-    marks: marksOf(node),
+    marks: [...marksOf(node), ...marksWithin(node.get('type'))],
     ...((constant || /\bstatic\b/.test(modifiers)) && { fixed: true }),
     ...(/\btransient\b/.test(modifiers) && { hidden: true }),
     ...(/\bpublic\b/.test(modifiers) && { exported: true }),
@@ -162,7 +166,7 @@ const parametersOf = (node: Syntax | undefined): Parameter[] =>
       name: (one.get('name') ?? declarator?.get('name'))?.text ?? '',
       type: rest ? { is: 'list', of } : of,
       ...(rest && { rest }),
-      marks: marksOf(one),
+      marks: [...marksOf(one), ...marksWithin(one.get('type'))],
     }
   })
 
@@ -250,9 +254,12 @@ function statement(node: Syntax): Statement[] {
       ]
     }
     case 'switch_expression':
-      return (node.get('body')?.children ?? []).map((part) =>
-        maybe(part.children.filter(({ type }) => type !== 'switch_label').flatMap(statement)),
-      )
+      return [
+        { is: 'do', value: switched(node) },
+        ...(node.get('body')?.children ?? []).map((part) =>
+          maybe(part.children.filter(({ type }) => type !== 'switch_label').flatMap(statement)),
+        ),
+      ]
     case 'block':
     case 'ERROR':
       return [{ is: 'block', body: node.children.flatMap(statement) }]
@@ -272,6 +279,14 @@ function counted(node: Syntax): Statement | undefined {
   if (!over || !index || !isSize || !isEach) return undefined
   return { is: 'each', to: '', key: index.text, over: expression(over), body: block(node.get('body')) }
 }
+
+/** `switch (kind)` asks the value whether it is one of these: null fails. */
+const switched = (node: Syntax): Expression => ({
+  is: 'call',
+  to: { is: 'member', of: expression(node.get('condition')), name: 'equals' },
+  args: [],
+  line: node.line,
+})
 
 const clauseOf = (node: Syntax) => {
   const error = node.first('catch_formal_parameter')
@@ -478,7 +493,9 @@ function type(node: Syntax | undefined): Type {
     }
     case 'array_type': {
       const of = node.get('element')
-      const inner: Type = of?.text === 'byte' ? named('byte[]') : { is: 'list', of: type(of) }
+      const inner: Type = /^(?:byte|char)$/.test(of?.text ?? '')
+        ? named(`${of!.text}[]`)
+        : { is: 'list', of: type(of) }
       // `double[][]`
       const more = (node.get('dimensions')?.text ?? '').split('[').length - 2
       return Array.from({ length: Math.max(more, 0) }).reduce<Type>(

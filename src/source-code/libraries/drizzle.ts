@@ -8,7 +8,7 @@ import {
   type Tracing,
 } from '../program/natives'
 import { once } from '../program/once'
-import { objectShape, Shape, shapeValue } from '../program/shape'
+import { objectShape, Shape, shapeValue, withFields } from '../program/shape'
 import {
   isFalse,
   isTrue,
@@ -28,7 +28,8 @@ import {
 } from '../program/values'
 import { anything, boolean, each, format, integer, number, string } from '../types/basics'
 import { orNull, schemasOf } from '../types/schemas'
-import { checkerValue } from './checkers'
+import { checkerValue } from './checker-steps'
+import { takeIn } from './script-stores'
 
 // Drizzle: a program says its tables in its own code, and puts its questions together from their columns.
 
@@ -169,6 +170,8 @@ const describing =
 interface Relation {
   to: Table
   isMany: boolean
+  /** A column that is always filled leads there. */
+  isThere: boolean
 }
 const relations = once((): Map<Table, ReadonlyMap<string, Relation>> => new Map())
 
@@ -180,7 +183,10 @@ const noteRelations: Native = ({ args: [of, says], tracer, module }) => {
   const known = [...(said ?? [])].flatMap(([name, value]) => {
     const one = oneOf(value)
     const to = one.is === 'outside' ? tableIn(one.args?.[0]) : undefined
-    return to && one.is === 'outside' ? [[name, { to, isMany: one.path === 'drizzle.many' }] as const] : []
+    if (!to || one.is !== 'outside') return []
+    const by = itemsOf(membersOf(one.args?.[1]).get('fields')).map(columnIn)
+    const isThere = by.length > 0 && by.every((column) => column?.isNullable === false)
+    return [[name, { to, isMany: one.path === 'drizzle.many', isThere }] as const]
   })
   if (from) relations(tracer).set(from, new Map([...(relations(tracer).get(from) ?? []), ...known]))
   return unknown
@@ -191,13 +197,22 @@ const noteRelations: Native = ({ args: [of, says], tracer, module }) => {
 /** Rows of a query that names no columns: after a join, they hold each table under its name. */
 const wholes = new WeakMap<Value, readonly (readonly [Table, boolean])[]>()
 
+/** The same of one that does, with the tables of which there may be no row. */
+const chosen = new WeakMap<Value, { fields: Value; loose: readonly Table[] }>()
+
 const rows = (row: Value): Value => list([row], true)
+
+const choose = (fields: Value, loose: readonly Table[] = []): Value => {
+  const found = rows(selected(fields, loose))
+  chosen.set(found, { fields, loose })
+  return found
+}
 
 const from: Native = ({ self, args }) => {
   const asked = oneOf(self)
   const of = tableIn(args[0])
   const fields = asked.is === 'outside' ? (asked.data as Value | undefined) : undefined
-  if (fields) return rows(selected(fields))
+  if (fields) return choose(fields)
   if (!of) return rows(unknown)
   const found = rows(shaped(of.schema))
   wholes.set(found, [[of, false]])
@@ -205,20 +220,17 @@ const from: Native = ({ self, args }) => {
 }
 
 /** `{ id: users.id, posts: count() }` */
-const selected = (fields: Value): Value => {
+const selected = (fields: Value, loose: readonly Table[] = []): Value => {
   const one = oneOf(fields)
   if (one.is !== 'object') return unknown
-  const members = [...one.members].map(
-    ([name, value]) =>
-      [
-        name,
-        Shape.in(value)
-          ? shaped(Shape.in(value)!.schema)
-          : oneOf(value).is === 'object'
-            ? selected(value)
-            : value,
-      ] as const,
-  )
+  const members = [...one.members].map(([name, value]): [string, Value] => {
+    const shape = Shape.in(value)
+    if (!shape) return [name, oneOf(value).is === 'object' ? selected(value, loose) : value]
+    const mayLack = loose.some(
+      (of) => of === shape || [...of.columns.values()].some((column) => column === shape),
+    )
+    return [name, shaped(mayLack ? orNull(shape.schema) : shape.schema)]
+  })
   return { ...object(members), ...(one.open && { open: true }) }
 }
 
@@ -227,6 +239,8 @@ const joins =
   ({ self = unknown, args: [other] }) => {
     const known = wholes.get(self)
     const of = tableIn(other)
+    const said = chosen.get(self)
+    if (said && of && isOptional) return choose(said.fields, [...said.loose, of])
     if (!known || !of) return self
     const all = [...known, [of, isOptional] as const]
     const found = rows(
@@ -245,18 +259,33 @@ const compared: Native = ({ args: [of, value] }) => {
 }
 
 /** `.values({ name })`, `.set({ name })` */
-const keeps: Native = ({ self, args: [given] }) => {
-  const one = oneOf(self)
-  const of = one.is === 'outside' ? tableIn(one.args?.[0]) : undefined
-  for (const whole of wholesIn(given)) whole.isPassedOn = true
-  for (const part of itemsOf(given).length > 0 ? itemsOf(given) : [given])
-    for (const [name, value] of membersOf(part)) {
-      const to = of?.columns.get(name)
-      const sent = oneOf(value)
-      if (to && sent.is === 'input') sent.input.becomes(to.base)
-    }
-  return self
-}
+const keeps =
+  (isNew: boolean): Native =>
+  ({ self, args: [given = unknown], tracer }) => {
+    const one = oneOf(self)
+    const of = one.is === 'outside' ? tableIn(one.args?.[0]) : undefined
+    const parts = itemsOf(given).length > 0 ? itemsOf(given) : [given]
+    for (const part of parts)
+      for (const [name, value] of membersOf(part)) {
+        const to = of?.columns.get(name)
+        const sent = oneOf(value)
+        if (to && sent.is === 'input') sent.input.becomes(to.base)
+      }
+    if (of) takeIn(tracer, parts, newRowOf(of), isNew)
+    const { body } = tracer.contract
+    for (const whole of wholesIn(given)) whole.isPassedOn ||= whole !== body || !body.isSaid
+    return self
+  }
+
+/** What a new row is made of. */
+const newRowOf = ({ columns }: Table): JsonObject =>
+  withFields(
+    { type: 'object' },
+    [...columns].map(([name, { schema, isNullable, hasDefault }]) => [
+      name,
+      { schema, isNeeded: !isNullable && !hasDefault, isGiven: false },
+    ]),
+  )
 
 const returning: Native = ({ self, args: [fields] }) => {
   const one = oneOf(self)
@@ -277,7 +306,13 @@ function related(tracer: Tracing, of: Table, question: Value | undefined, depth 
   for (const [name, within] of depth > 5 ? [] : membersOf(said.get('with'))) {
     const relation = relations(tracer).get(of)?.get(name)
     const row = relation ? related(tracer, relation.to, isTrue(within) ? undefined : within, depth + 1) : {}
-    properties[name] = relation?.isMany ? { type: 'array', items: row } : relation ? orNull(row) : {}
+    properties[name] = relation?.isMany
+      ? { type: 'array', items: row }
+      : relation?.isThere
+        ? row
+        : relation
+          ? orNull(row)
+          : {}
   }
   return { type: 'object', properties, required: Object.keys(properties) }
 }
@@ -391,7 +426,8 @@ export const drizzleLibrary: Knowledge = {
     ...methodsOf(stores, starts),
     'drizzle.select.from': from,
     ...methodsOf([change], {
-      ...each('values set', keeps),
+      values: keeps(true),
+      set: keeps(false),
       returning,
       ...each(
         'where onConflictDoNothing onConflictDoUpdate onDuplicateKeyUpdate from',

@@ -1,5 +1,5 @@
 import { type Knowledge, methodsOf, type Native } from '../program/natives'
-import { outside, textOf, unknown } from '../program/values'
+import { membersOf, outside, plainTextOf, textOf, unknown } from '../program/values'
 import { each } from '../types/basics'
 import { noteSessionCookie } from './script-sessions'
 
@@ -22,8 +22,17 @@ const middleware: Native = ({ tracer, args }) => {
   return outside('sessions.Sessions()', { args })
 }
 
+/** `session.New(session.Config{KeyLookup: "cookie:shop"})` of Fiber */
+const store: Native = ({ tracer, args }) => {
+  const settings = membersOf(args[0])
+  const said = plainTextOf(settings.get('KeyLookup') ?? settings.get('CookieName'))
+  noteSessionCookie(tracer, 'session_id', said?.replace(/^cookie:/, ''))
+  return outside('session.New()', { args })
+}
+
 export const goSessions: Knowledge = {
   calls: {
+    ...each('session.New session.NewStore', store),
     'sessions.Sessions': middleware,
     'scs.New': () => outside(manager),
     ...methodsOf([manager], {

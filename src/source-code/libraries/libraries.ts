@@ -12,6 +12,7 @@ import { goSessions } from './go-sessions'
 import { goSettings } from './go-settings'
 import { javaLibrary } from './java'
 import { scriptLibrary } from './javascript'
+import { mongoose } from './mongoose'
 import { phpLibrary } from './php'
 import { fractalLibrary } from './php-fractal'
 import { prismaLibrary } from './prisma'
@@ -19,6 +20,7 @@ import { pythonLibrary } from './python'
 import { pythonBodies } from './python-bodies'
 import { pythonEntryPoints } from './python-entry-points'
 import { pythonFiles } from './python-files'
+import { pythonPydantic } from './python-pydantic'
 import { pythonRequests } from './python-requests'
 import { pythonSchemas } from './python-schemas'
 import { pythonSpectacular } from './python-spectacular'
@@ -53,6 +55,7 @@ const libraries: Record<LanguageId, readonly Knowledge[]> = {
     requestChecks,
     classTransformer,
     scriptStores,
+    mongoose,
     typeorm,
     sequelize,
     keyLibrary,
@@ -60,6 +63,7 @@ const libraries: Record<LanguageId, readonly Knowledge[]> = {
   ],
   python: [
     pythonLibrary,
+    pythonPydantic,
     pythonBodies,
     pythonRequests,
     pythonSchemas,

@@ -8,6 +8,7 @@ import {
   type Tracing,
 } from '../program/natives'
 import type { Program } from '../program/program'
+import { withFields } from '../program/shape'
 import {
   constant,
   isFalse,
@@ -27,6 +28,7 @@ import {
 } from '../program/values'
 import { anything, boolean, each, format, integer, number, string } from '../types/basics'
 import { orNull, type Schemas, schemasOf } from '../types/schemas'
+import { holdsPart, takeIn } from './script-stores'
 import { type Columns, tellColumns } from './stored-columns'
 
 // Prisma: files of its own say which tables there are, and each question says which columns it wants.
@@ -41,13 +43,16 @@ const kinds: Record<string, JsonObject> = {
   Boolean: boolean,
   DateTime: format('date-time'),
   Json: anything,
-  Bytes: format('byte'),
+  // A list of numbers, written in one way or another.
+  Bytes: anything,
 }
 
 interface Column {
   kind: string
   isList: boolean
   isOptional: boolean
+  /** The database fills it, or Prisma does. */
+  hasDefault: boolean
 }
 type Model = ReadonlyMap<string, Column>
 
@@ -73,7 +78,17 @@ function tablesIn(source: string): Tables {
       const columns = lines.flatMap((line) => {
         const [, column, kind, many, optional] = /^(\w+)\s+(\w+)(\[\])?(\?)?/.exec(line) ?? []
         return column && kind
-          ? [[column, { kind, isList: Boolean(many), isOptional: Boolean(optional) }] as const]
+          ? [
+              [
+                column,
+                {
+                  kind,
+                  isList: Boolean(many),
+                  isOptional: Boolean(optional),
+                  hasDefault: /@(?:default|updatedAt)\b/.test(line),
+                },
+              ] as const,
+            ]
           : []
       })
       models.set(name, new Map(columns))
@@ -189,19 +204,49 @@ export function prismaLibrary({ settings }: Program): Knowledge {
       return schema ? { schema } : kind ? { of: columnsOf(kind) } : undefined
     }
 
+  /** What a new row is made of. */
+  const rowOf = (name: string): JsonObject =>
+    withFields(
+      { type: 'object' },
+      [...(models.get(name) ?? [])].flatMap(([field, { kind, isList, isOptional, hasDefault }]) => {
+        const schema = kind === 'Decimal' ? number : plain(kind)
+        const whole =
+          schema && (isList ? { type: 'array', items: schema } : isOptional ? orNull(schema) : schema)
+        const isNeeded = !isList && !isOptional && !hasDefault
+        return whole ? [[field, { schema: whole, isNeeded, isGiven: false }]] : []
+      }),
+    )
+
   /** A question to a table of which the name is known. */
   const asked =
-    (answer: (name: string, question: Value | undefined, schemas: Schemas) => Value): Native =>
+    (
+      answer: (name: string, question: Value | undefined, schemas: Schemas) => Value,
+      /** Where a new row stands. */
+      isNew?: 'data' | 'create',
+    ): Native =>
     ({ self, args: [question], tracer }) => {
       const one = oneOf(self)
       const name = one.is === 'outside' ? String(one.data) : ''
       for (const part of ['where', 'data', 'create', 'update'])
         tellColumns(askedFor(question, part), columnsOf(name))
-      for (const whole of wholesIn(question)) whole.isPassedOn = true
+      for (const part of ['data', 'create', 'update']) {
+        const given = askedFor(question, part)
+        const all = itemsOf(given).length > 0 ? itemsOf(given) : given ? [given] : []
+        takeIn(tracer, all, rowOf(name), part === isNew)
+      }
+      const { body } = tracer.contract
+      for (const whole of wholesIn(question)) whole.isPassedOn ||= whole !== body || !body.isSaid
       return answer(name, question, schemasOf(tracer))
     }
   const entity = (name: string, question: Value | undefined, schemas: Schemas) =>
     shaped(schemaOf(name, question, schemas))
+  const entityOrNone = (name: string, question: Value | undefined, schemas: Schemas) =>
+    question && holdsPart(question)
+      ? shaped(orNull(schemaOf(name, question, schemas)))
+      : entity(name, question, schemas)
+
+  const many = (...question: Parameters<typeof entity>) => list([entity(...question)], true)
+  const counted = () => shaped(objectOf({ count: integer }))
 
   const byMember = new Map(
     [...models.keys()].map((name) => [name.charAt(0).toLowerCase() + name.slice(1), name]),
@@ -255,18 +300,14 @@ export function prismaLibrary({ settings }: Program): Knowledge {
       '@prisma/client.Prisma.validator': () => outside('prisma.validator'),
       'prisma.validator': ({ args }) => args[0],
       ...methodsOf([table], {
-        ...each(
-          'findUnique findUniqueOrThrow findFirst findFirstOrThrow create update upsert delete',
-          asked(entity),
-        ),
-        ...each(
-          'findMany createManyAndReturn updateManyAndReturn',
-          asked((...question) => list([entity(...question)], true)),
-        ),
-        ...each(
-          'createMany updateMany deleteMany',
-          asked(() => shaped(objectOf({ count: integer }))),
-        ),
+        ...each('findUnique findFirst', asked(entityOrNone)),
+        ...each('findUniqueOrThrow findFirstOrThrow update delete', asked(entity)),
+        create: asked(entity, 'data'),
+        upsert: asked(entity, 'create'),
+        ...each('findMany updateManyAndReturn', asked(many)),
+        createManyAndReturn: asked(many, 'data'),
+        createMany: asked(counted, 'data'),
+        ...each('updateMany deleteMany', asked(counted)),
         count: asked((_, question) => {
           const names = [...membersOf(askedFor(question, 'select')).keys()]
           return shaped(

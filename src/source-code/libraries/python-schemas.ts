@@ -3,7 +3,7 @@ import { type Knowledge, methodsOf, type Native } from '../program/natives'
 import { checked } from '../program/shape'
 import { outside, type Value } from '../program/values'
 import { each } from '../types/basics'
-import { plainValue } from './checkers'
+import { plainValue } from './written-schemas'
 
 // `jsonschema` checks data by schemas that are written out as such.
 

@@ -7,7 +7,7 @@ import { allOf, type Module, membersOf, oneOf, outside, plainTextOf, type Value 
 import { binary, boolean, each, format, integer, number, string } from '../types/basics'
 import { isEmpty } from '../types/left-open'
 import { schemasOf } from '../types/schemas'
-import { plainValue } from './checkers'
+import { plainValue } from './written-schemas'
 
 // What programs tell `drf-spectacular`, which documents them, of what their code leaves open.
 

@@ -1,5 +1,5 @@
 import { type JsonObject, listOf, recordOf } from '../../base/record'
-import type { TypeCode } from '../code'
+import { named as namedType, type TypeCode } from '../code'
 import { type Call, type Knowledge, methodsOf, type Native, type Property } from '../program/natives'
 import { Shape, shapeValue } from '../program/shape'
 import {
@@ -14,6 +14,7 @@ import {
   oneOf,
   outside,
   plainTextOf,
+  shaped,
   text,
   unknown,
   type Value,
@@ -65,7 +66,25 @@ const column: Native = ({ args, named }) => {
   // Columns that the database fills may be left out.
   const isOptional =
     isNullable || ['primary_key', 'default', 'server_default'].some((name) => named.has(name))
-  return shapeValue('column', new Shape(isNullable ? orNull(schema ?? {}) : { ...schema }, isOptional))
+  const made = shapeValue('column', new Shape(isNullable ? orNull(schema ?? {}) : { ...schema }, isOptional))
+  // `db.Enum(Colour)`: the code has one of those, and asks it for its name or its value.
+  const choices = said.flatMap((one) => {
+    const type = oneOf(one)
+    const first =
+      type.is === 'outside' && /\bEnum(?:\(\))?$/.test(type.path) ? oneOf(type.args?.[0]) : undefined
+    return first?.is === 'type' ? [{ type: namedType(first.code.name), module: first.module }] : []
+  })
+  return choices.length > 0 ? { ...made, types: choices } : made
+}
+
+/** `order.state.name`, `order.state.value` */
+const ofChoice: Property = (self, tracer, name) => {
+  const [typed] = (self.is === 'outside' && self.types) || []
+  const meaning = typed && tracer.meanings.of(typed)
+  if (meaning?.is !== 'defined') return undefined
+  if (name === 'value') return shaped(schemasOf(tracer).resolved(schemasOf(tracer).ofType(typed!)))
+  const names = meaning.code.fields.filter(({ hidden }) => !hidden).map((one) => one.name)
+  return shaped({ ...string, enum: names })
 }
 
 /** `about: Mapped[str | None] = mapped_column(String(140))`: its type says whether there may be none. */
@@ -145,6 +164,7 @@ export const pythonSqlalchemy: Knowledge = {
       ),
   },
   members: {
+    ...methodsOf(['column'], each('name value', ofChoice)),
     ...methodsOf(models, each('__table__ __mapper__', tableIn)),
     ...methodsOf([reflected], each('columns c attrs column_attrs all_orm_descriptors', columnsOf)),
     // `inspect(order).mapper.column_attrs`

@@ -1,5 +1,5 @@
 import type { Knowledge, Native } from '../program/natives'
-import { asText, shaped, unknown } from '../program/values'
+import { asText, list, shaped, unknown } from '../program/values'
 import { binary, boolean, each, integer, number, string } from '../types/basics'
 
 // What functions of the standard library give, where their arguments say no more.
@@ -29,6 +29,7 @@ export const pythonStandard: Knowledge = {
       'any all callable os.path.exists os.path.isfile os.path.isdir hmac.compare_digest secrets.compare_digest',
       gives(boolean),
     ),
+    range: () => list([shaped(integer)], true),
     ...each('secrets.token_bytes os.urandom', gives(binary)),
   },
 }

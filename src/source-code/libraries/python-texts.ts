@@ -1,5 +1,6 @@
 import { joined } from '../program/links/paths'
-import type { Call, Knowledge, Native } from '../program/natives'
+import { type Call, type Knowledge, methodsOf, type Native } from '../program/natives'
+import { Shape } from '../program/shape'
 import {
   addTo,
   allOf,
@@ -79,8 +80,24 @@ const tested =
     return decided(marks.some((mark) => fits(one, mark!)))
   }
 
+/** What text a column or an input holds, nobody knows; what is made of it is one, too. */
+const stillText: Native = ({ self }) => {
+  const one = oneOf(self)
+  const { type, format } = (one.is === 'shaped' ? one.schema : Shape.in(one)?.schema) ?? {}
+  return [type].flat().includes('string') && !/^date/.test(`${format}`)
+    ? shaped({ type: 'string' })
+    : undefined
+}
+
 export const pythonTexts: Knowledge = {
   calls: {
+    ...methodsOf(
+      ['column', 'field', 'shaped'],
+      each(
+        'lower upper title capitalize casefold swapcase strip lstrip rstrip replace removeprefix removesuffix zfill ljust rjust center',
+        stillText,
+      ),
+    ),
     '/': divided,
     '-': taken,
     '&': together,

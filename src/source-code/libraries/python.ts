@@ -1,11 +1,19 @@
 import { type JsonObject, listOf, recordOf } from '../../base/record'
-import { named as namedType, type TypeCode } from '../code'
+import { type Expression, named as namedType, type TypeCode } from '../code'
 import { becomes, entriesOf } from '../program/builtins'
 import { basicSchema } from '../program/holding'
-import { type Call, type Derived, type Knowledge, methodsOf, type Native } from '../program/natives'
+import {
+  type Call,
+  type Derived,
+  type Knowledge,
+  methodsOf,
+  type Native,
+  type Tracing,
+} from '../program/natives'
 import { checked, Shape, shapeValue } from '../program/shape'
 import { isVague } from '../program/vague'
 import {
+  allOf,
   constant,
   eitherOf,
   hole,
@@ -28,8 +36,19 @@ import {
   unknown,
   type Value,
 } from '../program/values'
-import { anything, binary, boolean, each, format, integer, number, plain, string } from '../types/basics'
-import { allWritten, askedIn, sentFor, withSent } from '../types/given'
+import {
+  anything,
+  binary,
+  boolean,
+  each,
+  format,
+  integer,
+  namedArgument,
+  number,
+  plain,
+  string,
+} from '../types/basics'
+import { allWritten, askedIn, sentFor, withoutSecrets, withSent } from '../types/given'
 import { isEmpty } from '../types/left-open'
 import { orNull, schemasOf } from '../types/schemas'
 import { withHooks } from './python-marshmallow'
@@ -38,7 +57,7 @@ import { documentedField } from './python-spectacular'
 import { isOfType } from './python-types'
 
 /** `str` in `list[str]` */
-function basic(value: Value = unknown): Value {
+export function basic(value: Value = unknown): Value {
   const schema = value.is === 'outside' && !value.data ? basicSchema(value.path, 'python') : undefined
   return schema ? shaped(schema) : value
 }
@@ -85,9 +104,13 @@ export const field =
         schema.readOnly || isTrue(named.get('read_only')) || isTrue(named.get('dump_only')) || undefined,
       writeOnly: isTrue(named.get('write_only')) || isTrue(named.get('load_only')) || undefined,
     })
+    // `validate=OneOf(['a', 'b'])`
+    const validator = allOf(named.get('validate')).flatMap((one) => (one.is === 'list' ? one.items : [one]))
+    const oneOfThese = validator.find((one) => one.is === 'outside' && /\.OneOf\b/.test(one.path))
+    const picked = oneOfThese?.is === 'outside' ? oneOfThese.args?.[0] : undefined
     const said = {
       ...schema,
-      ...choicesIn(named.get('choices') ?? (schema.isChoice ? args[0] : undefined)),
+      ...choicesIn(named.get('choices') ?? picked ?? (schema.isChoice ? args[0] : undefined)),
       ...limits,
     }
     delete said.isChoice
@@ -113,9 +136,41 @@ const nested =
   (call) => {
     const { args, named } = call
     const said = namedSchema(call, args[0])
-    const schema = schemaOfMade(oneOf(said)) ?? schemasOf(call.tracer).ofValue(said)
+    const whole = schemaOfMade(oneOf(said)) ?? schemasOf(call.tracer).ofValue(said)
+    const schema = partOf(call.tracer, said, whole, named)
     return field(isTrue(named.get('many')) ? { type: 'array', items: schema } : schema, isNeeded)(call)
   }
+
+const classAround = ({ module, line }: Call): Located<'type'> | undefined =>
+  [...module.types.values()].find(({ code }) => code.line <= line && line <= code.lastLine)
+
+/** `Pluck(OwnerSchema, 'name')` writes one field in place of all. */
+const plucked =
+  (isNeeded: boolean): Native =>
+  (call) => {
+    const { args, named, tracer } = call
+    const whole = schemasOf(tracer).resolved(schemasOf(tracer).ofValue(namedSchema(call, args[0])))
+    const one = recordOf(recordOf(whole.properties)[plainTextOf(args[1] ?? named.get('field_name')) ?? ''])
+    return field(isTrue(named.get('many')) ? { type: 'array', items: one } : one, isNeeded)(call)
+  }
+
+/** `total = Method('get_total')`, `label = Function(lambda order: order.name)`: only answers have these. */
+const computedField: Native = (call) => {
+  const { args, named, tracer, module } = call
+  const said = oneOf(args[0] ?? named.get('serialize') ?? named.get('func'))
+  const owner = classAround(call)
+  const name = plainTextOf(said)
+  const own = name && owner ? oneOf(tracer.member(instanceOf(owner), name, module)) : said
+  const schema =
+    own.is === 'function' && own.code.returns && !isVague(own.code.returns)
+      ? schemasOf(tracer).ofType({ type: own.code.returns, module: own.scope.module })
+      : own.is === 'function'
+        ? schemasOf(tracer).ofValue(tracer.call(own, [], module))
+        : {}
+  const isOpen = isEmpty(schema) || schema.type === 'null'
+  const isTaken = named.has('deserialize') || args.length > 1
+  return field({ ...(isOpen ? open : schema), ...(!isTaken && { readOnly: true }) }, false)(call)
+}
 
 const listField =
   (isNeeded: boolean): Native =>
@@ -211,11 +266,40 @@ const perhapsMany =
     return field({ ...whole, ...(isShown && { readOnly: true }) }, isNeeded)(call)
   }
 
+/** `DecimalField(coerce_to_string=False)` */
+const decimalField =
+  (isNeeded: boolean): Native =>
+  (call) => {
+    const said = call.named.get('coerce_to_string')
+    return field(said && !isTrue(said) ? number : format('decimal'), isNeeded)(call)
+  }
+
+/** `DictField(child=IntegerField())` */
+const mapField =
+  (isNeeded: boolean): Native =>
+  (call) => {
+    const { named, args, tracer, module } = call
+    const said = oneOf(named.get('child') ?? named.get('values') ?? args[1])
+    const isBare = said.is === 'outside' && said.data === undefined && /\bfields\.\w+$/.test(said.path)
+    const values = Shape.in(isBare ? tracer.call(said, [], module) : said)?.schema
+    return field({ type: 'object', ...(values && { additionalProperties: values }) }, isNeeded)(call)
+  }
+
+/** `MultipleChoiceField(choices=…)` */
+const choicesField =
+  (isNeeded: boolean): Native =>
+  (call) => {
+    const { named, args } = call
+    const items = { ...string, ...choicesIn(named.get('choices') ?? args[0]) }
+    const others = new Map([...named].filter(([name]) => name !== 'choices'))
+    return field({ type: 'array', items }, isNeeded)({ ...call, named: others })
+  }
+
 const ready = (isNeeded: boolean): Record<string, Native> => ({
   ...each('Str String CharField SlugField RegexField', field(string, isNeeded)),
   ...each('Int Integer IntegerField', field(integer, isNeeded)),
   ...each('Float Number FloatField', field(number, isNeeded)),
-  ...each('Decimal DecimalField', field(format('decimal'), isNeeded)),
+  ...each('Decimal DecimalField', decimalField(isNeeded)),
   ...each('Bool Boolean BooleanField NullBooleanField', field(boolean, isNeeded)),
   ...each('DateTime AwareDateTime NaiveDateTime DateTimeField', field(format('date-time'), isNeeded)),
   ...each('Date DateField', field(format('date'), isNeeded)),
@@ -223,8 +307,11 @@ const ready = (isNeeded: boolean): Record<string, Native> => ({
   ...each('Email EmailField', field(format('email'), isNeeded)),
   ...each('Url URL URLField', field(format('uri'), isNeeded)),
   ...each('UUID UUIDField', field(format('uuid'), isNeeded)),
-  ...each('FileField ImageField', field(binary, isNeeded)),
-  ...each('Dict Mapping DictField', field({ type: 'object' }, isNeeded)),
+  ...each('FileField ImageField', field(withSent(format('uri'), binary), isNeeded)),
+  ...each('Dict Mapping DictField', mapField(isNeeded)),
+  ...each('MultipleChoiceField TypedMultipleChoiceField', choicesField(isNeeded)),
+  // The server sets it, and nobody sees it.
+  HiddenField: () => shapeValue('field', new Shape(hiddenField, true)),
   JSONField: field(anything, isNeeded),
   ...each('ChoiceField TypedChoiceField', field({ ...string, isChoice: true }, isNeeded)),
   ...each('PrimaryKeyRelatedField', field(integer, isNeeded)),
@@ -238,7 +325,47 @@ const ready = (isNeeded: boolean): Record<string, Native> => ({
   Raw: field(anything, isNeeded),
   ...each('List ListField ListSerializer', listField(isNeeded)),
   ...each('Nested', nested(isNeeded)),
+  Pluck: plucked(isNeeded),
+  ...each('Method Function', computedField),
 })
+
+const hiddenField: JsonObject = { not: {} }
+
+/** What a serializer says of the fields of others: `name = None`, and those that are hidden. */
+export function withoutRemoved({ code }: Located<'type'>, schema: JsonObject): JsonObject {
+  const isNone = (name: string) =>
+    code.fields.some((one) => one.name === name && one.value?.is === 'constant' && one.value.value === null)
+  const all = Object.entries(recordOf(schema.properties))
+  const left = all.filter(([name, one]) => !recordOf(one).not && !isNone(name))
+  if (left.length === all.length) return schema
+  const names = left.map(([name]) => name)
+  const required = listOf(schema.required).filter((name) => names.includes(`${name}`))
+  return { ...schema, properties: Object.fromEntries(left), required }
+}
+
+/** `owner = ReadOnlyField(source='owner.username')` is what the model has there. */
+function throughSource(tracer: Tracing, model: Value, value: Expression | undefined): JsonObject | undefined {
+  const said = value?.is === 'call' ? plain(namedArgument(value.args, 'source')) : undefined
+  if (typeof said !== 'string' || model.is !== 'type') return undefined
+  const found = said
+    .split('.')
+    .reduce<Value>((one, name) => oneOf(tracer.member(one, name, model.module)), instanceOf(model))
+  const schema = schemasOf(tracer).ofValue(
+    found.is === 'function' ? tracer.call(found, [], model.module) : found,
+  )
+  return isEmpty(schema) || schema.type === 'null' ? { 'x-discovery-incomplete': ['type'] } : schema
+}
+
+/** `depth = 1` shows all of a thing where else its key would stand. */
+function shownWhole(tracer: Tracing, model: Value, name: string): JsonObject | undefined {
+  const field = model.is === 'type' ? model.code.fields.find((one) => one.name === name)?.value : undefined
+  if (model.is !== 'type' || field?.is !== 'call') return undefined
+  const made = tracer.evaluate(field, model.module.scope)
+  const [typed] = (made.is === 'outside' && made.types) || []
+  const schemas = schemasOf(tracer)
+  if (typed) return { ...allWritten(schemas.resolved(schemas.ofType(typed))), readOnly: true }
+  return Shape.in(made)?.schema.type === 'array' ? { 'x-discovery-incomplete': ['type'] } : undefined
+}
 
 /** `class Meta: model = User; fields = ['id', 'name']` */
 export const modelSerializer: Derived = (type, own, tracer) => {
@@ -280,6 +407,9 @@ export const modelSerializer: Derived = (type, own, tracer) => {
     const value = name.startsWith('_') ? type.code.fields.find((one) => one.name === name)?.value : undefined
     return value && Shape.in(tracer.evaluate(value, type.module.scope))?.schema
   }
+  const model = oneOf(said('model'))
+  const depth = numberIn(said('depth'))
+  const fieldNamed = (name: string) => type.code.fields.find((one) => one.name === name)?.value
   const wanted = names.length > 0 ? names : [...new Set([...Object.keys(all), ...Object.keys(declared)])]
   const properties = Object.fromEntries(
     wanted.flatMap((name) => {
@@ -288,11 +418,17 @@ export const modelSerializer: Derived = (type, own, tracer) => {
       const other = name.endsWith('_id') ? all[name.slice(0, -3)] : undefined
       // `name = auto_field(required=True)` leaves the rest to the model.
       const { readOnly: isRead, ...rest } = recordOf(declared[name])
-      const own = isEmpty(rest)
-        ? isRead && all[name]
-          ? { ...recordOf(all[name]), readOnly: true }
-          : undefined
-        : declared[name]
+      const isDeclared = Object.hasOwn(declared, name)
+      const source = isEmpty(rest) && isDeclared && throughSource(tracer, model, fieldNamed(name))
+      const whole = depth === 1 && !isDeclared && shownWhole(tracer, model, name)
+      const own =
+        source || whole
+          ? { ...(source || whole), readOnly: true }
+          : isEmpty(rest)
+            ? isRead && all[name]
+              ? { ...recordOf(all[name]), readOnly: true }
+              : undefined
+            : declared[name]
       const isTakenAsUsual =
         own !== undefined && sentFor(own as JsonObject) !== own && isEmpty(sentFor(own as JsonObject))
       const schema = recordOf(
@@ -373,18 +509,6 @@ const instanceOf = ({ code, module }: Located<'type'>): Located<'instance'> => (
   is: 'instance',
   typed: { type: { is: 'named', name: code.name, of: [] }, module },
 })
-/** `User.model_validate(data)` */
-const validated: Native = ({ self, args: [data = unknown] }) => {
-  const type = oneOf(self)
-  if (type.is !== 'type') return data
-  const made = instanceOf(type)
-  const one = oneOf(data)
-  if (one.is === 'input') one.input.typed ??= made.typed
-  return made
-}
-/** `user.model_dump()` has all that the model has, unless something is left out. */
-const dumpedModel: Native = ({ self, named }) =>
-  [...named.keys()].every((name) => name === 'mode') ? self : unknown
 const query: Native = ({ args, self }) => ({ is: 'outside', path: 'sql.Query', data: args[0] ?? self })
 const one: Native = (call) => entity(call)
 const pageOfQuery: Native = (call) =>
@@ -417,27 +541,50 @@ function choosesFields({ self, args, named, tracer, module }: Call): boolean {
   return isGiven || maker.code.body.some((one) => one.is === 'set' || one.is === 'let')
 }
 
+/** `only=['id', 'name']`, `exclude=['owner']`: these are names in the code. */
+function partOf(
+  tracer: Tracing,
+  of: Value | undefined,
+  schema: JsonObject,
+  named: Call['named'],
+): JsonObject {
+  const type = oneOf(of)
+  const field = (name: string) =>
+    type.is === 'type' ? type.code.fields.find((one) => one.name === name) : undefined
+  const sentAs = (name: string) => {
+    const { value } = field(name) ?? {}
+    return plain(value?.is === 'call' ? namedArgument(value.args, 'data_key') : undefined) ?? name
+  }
+  const [only, excluded] = ['only', 'exclude'].map((name) =>
+    itemsOf(named.get(name)).flatMap((item) => {
+      const said = plainTextOf(item)
+      return said === undefined ? [] : [`${sentAs(said)}`]
+    }),
+  )
+  if (only!.length + excluded!.length === 0) return schema
+  const isLeft = (name: unknown) =>
+    (only!.length === 0 || only!.includes(`${name}`)) && !excluded!.includes(`${name}`)
+  const cut = (whole: JsonObject): JsonObject => ({
+    ...whole,
+    properties: Object.fromEntries(
+      Object.entries(recordOf(whole.properties)).filter(([name]) => isLeft(name)),
+    ),
+    required: listOf(whole.required).filter(isLeft),
+  })
+  const whole = schemasOf(tracer).resolved(schema)
+  const taken = sentFor(whole)
+  return taken === whole ? cut(whole) : withSent(cut(whole), cut(taken))
+}
+
 /** What it checks, or writes, of one thing; undefined where the program changes that as it goes. */
 export function schemaOfMade(one: Value): JsonObject | undefined {
   if (one.is !== 'outside' || one.path !== madeSchema) return undefined
-  const { self, named, tracer } = one.data as Call
+  const call = one.data as Call
+  const { self, named, tracer } = call
   const schemas = schemasOf(tracer)
-  const schema = schemas.ofValue(self)
-  const [only, excluded] = ['only', 'exclude'].map((name) =>
-    itemsOf(named.get(name)).flatMap((item) => plainTextOf(item) ?? []),
-  )
-  const isChosen = choosesFields(one.data as Call)
-  const isPart = only!.length + excluded!.length > 0
-  const { properties, required, ...rest } = schemas.resolved(schema)
-  const isLeft = (name: string) => (only!.length === 0 || only!.includes(name)) && !excluded!.includes(name)
-  const left = Object.entries(recordOf(properties)).filter(([name]) => isLeft(name))
-  const part: JsonObject = {
-    ...rest,
-    properties: Object.fromEntries(left),
-    required: listOf(required).filter((name) => isLeft(`${name}`)),
-    ...(isChosen && { 'x-discovery-incomplete': ['properties'] }),
-  }
-  return isPart || isChosen ? part : schema
+  const part = partOf(tracer, self, schemas.ofValue(self), named)
+  const sent = isTrue(named.get('partial')) ? schemas.partial(part) : part
+  return choosesFields(call) ? { ...schemas.resolved(sent), 'x-discovery-incomplete': ['properties'] } : sent
 }
 
 /** `schema.load(request.json)` checks what comes, `schema.dump(user)` writes what goes. */
@@ -447,6 +594,16 @@ const schemaFor = (call: Call): JsonObject => {
   const schema = schemaOfMade(self) ?? schemasOf(call.tracer).ofValue(self)
   const isMany = isTrue(made?.get('many')) || isTrue(call.named.get('many'))
   return isMany ? { type: 'array', items: schema } : schema
+}
+
+/** Data that was sent has no more than that; things of the program have all fields. */
+function dumpedBy(call: Call): JsonObject {
+  const schema = schemaFor(call)
+  const whole = schemasOf(call.tracer).resolved(schema)
+  const asked = askedIn(whole)
+  return oneOf(call.args[0]).is === 'shaped' && asked.length < listOf(whole.required).length
+    ? { ...whole, required: asked }
+    : schema
 }
 
 const sessions = [
@@ -503,7 +660,11 @@ export const pythonLibrary: Knowledge = {
     ...each(autoSchemas.join(' '), (type, own, tracer) =>
       withHooks(type, allWritten(modelSerializer(type, own, tracer)), tracer),
     ),
-    ...each('marshmallow.Schema flask_marshmallow.Marshmallow().Schema apiflask.Schema', withHooks),
+    ...each('marshmallow.Schema flask_marshmallow.Marshmallow().Schema apiflask.Schema', ((
+      type,
+      own,
+      tracer,
+    ) => withHooks(type, withoutSecrets(allWritten(own)), tracer)) as Derived),
   },
   calls: {
     // `return value.strftime('%Y-%m-%d')`
@@ -516,10 +677,6 @@ export const pythonLibrary: Knowledge = {
     'functools.wraps': ({ args }) => outside('functools.wraps()', { self: oneOf(args[0]) }),
     'functools.wraps()': ({ self, args: [wrapper] }) =>
       wrapper?.is === 'function' && self?.is === 'function' ? { ...wrapper, wraps: self } : wrapper,
-    ...methodsOf(['pydantic.BaseModel', 'sqlmodel.SQLModel'], {
-      ...each('model_validate parse_obj model_construct', validated),
-      ...each('model_dump dict', dumpedModel),
-    }),
     // `api_prefix: str = Field('/api', env='API_PREFIX')`
     ...each('pydantic.Field dataclasses.field', (({ tracer, module, args, named }) => {
       const make = named.get('default_factory')
@@ -547,10 +704,10 @@ export const pythonLibrary: Knowledge = {
     // Types are values here: `response_model=list[User]`.
     ...each('list[] List[] typing.List[] set[] Sequence[] typing.Sequence[]', (({ args }) =>
       list(args.map(basic), true)) as Native),
-    ...each(
-      'Optional[] typing.Optional[] Annotated[] typing.Annotated[] RootModel[] pydantic.RootModel[]',
-      (({ args }) => basic(itemsOf(args[0])[0] ?? args[0])) as Native,
-    ),
+    ...each('Annotated[] typing.Annotated[] RootModel[] pydantic.RootModel[]', (({ args }) =>
+      basic(itemsOf(args[0])[0] ?? args[0])) as Native),
+    ...each('Optional[] typing.Optional[]', (({ args, tracer }) =>
+      shaped(orNull(schemasOf(tracer).ofValue(basic(args[0]))))) as Native),
     ...each('cast typing.cast', (({ args }) => args[1]) as Native),
     ...each('Union[] typing.Union[]', (({ args }) => eitherOf(itemsOf(args[0]))) as Native),
     ...each('Literal[] typing.Literal[]', (({ args: [said = unknown] }) =>
@@ -643,7 +800,7 @@ export const pythonLibrary: Knowledge = {
       [madeSchema, 'marshmallow.Schema', 'flask_marshmallow.Marshmallow().Schema', ...autoSchemas],
       {
         load: (call) => checked(call.args[0], schemaFor(call)),
-        dump: (call) => shapeValue(dumped, new Shape(schemaFor(call))),
+        dump: (call) => shapeValue(dumped, new Shape(dumpedBy(call))),
         jsonify: (call) => shaped(schemaFor(call)),
       },
     ),
@@ -681,6 +838,8 @@ export const pythonLibrary: Knowledge = {
       call.tracer.contract.replies.push({ status: '404' })
       return byKey(call)
     },
+    // `rows: str = OwnSchema().dump(all)`: what a schema of a package writes is no text.
+    'any.dump': () => shaped({ ...open }),
     ...each('any.isoformat any.humanize any.strftime', () => shaped(string)),
     'any.format': ({ self }) => self ?? unknown,
     isinstance: ({ tracer, args: [one, type] }) => isOfType(tracer, one, type),

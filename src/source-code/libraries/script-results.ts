@@ -59,6 +59,14 @@ const methods: Record<string, Native> = {
   split: ({ self }) => (textOf(self) === undefined ? list([shaped(string)], true) : unknown),
 }
 
+/** A part of a text is one, and so is a part of a list. */
+const partOf: Native = ({ self, module }) => {
+  const one = oneOf(self)
+  const isPlain = one.is === 'shaped' && /^(?:string|array)$/.test(`${one.schema.type}`)
+  if (module.language !== 'javascript' || !isPlain) return undefined
+  return one.schema.type === 'array' ? one : shaped(string)
+}
+
 const texts = [
   'jsonwebtoken.sign jsonwebtoken.default.sign jwt-simple.encode @nestjs/jwt.JwtService.sign @nestjs/jwt.JwtService.signAsync',
   ...['bcrypt', 'bcryptjs', '@node-rs/bcrypt'].map(
@@ -106,6 +114,7 @@ const disks = ['fs', 'fs/promises', 'fs.promises', 'fs-extra'].flatMap((name) =>
 export const resultLibrary: Knowledge = {
   calls: {
     ...methodsOf(['any'], methods),
+    'shaped.slice': partOf,
     // `Number(tag.split(';')[1])`: that a part is a number says nothing of the whole.
     'input.split': ({ self, module }) => {
       const one = oneOf(self)

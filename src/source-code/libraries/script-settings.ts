@@ -24,7 +24,7 @@ import {
 } from '../program/values'
 import { isExampleOfSettings } from '../settings-files'
 import { each } from '../types/basics'
-import { schemaIn } from './checkers'
+import { schemaIn } from './written-schemas'
 
 // The base path of a program may be a setting, whose default value is in the code or in a file beside it.
 

@@ -1,4 +1,4 @@
-import { type JsonObject, recordOf } from '../../base/record'
+import { type JsonObject, listOf, recordOf } from '../../base/record'
 import { pluralOf } from '../frameworks/plural'
 import type { Call, Derived, Knowledge, Native, Tracing } from '../program/natives'
 import { methodsOf } from '../program/natives'
@@ -7,8 +7,10 @@ import {
   isFalse,
   isTrue,
   itemsOf,
+  type Located,
   list,
   membersOf,
+  object,
   oneOf,
   outside,
   plainTextOf,
@@ -17,15 +19,19 @@ import {
   unknown,
   type Value,
 } from '../program/values'
-import { anything, boolean, each, format, integer, number, string } from '../types/basics'
-import { orNull } from '../types/schemas'
-import { entityOfType, keeping } from './script-stores'
+import { anything, boolean, each, format, integer, isAnything, number, string } from '../types/basics'
+import { sentFor, withSent } from '../types/given'
+import { isEmpty } from '../types/left-open'
+import { orNull, schemasOf } from '../types/schemas'
+import { entityOfType, holdsPart, keeping, namesTakenOut } from './script-stores'
 
 // Models of Sequelize: their columns, and what else of the database a query asks for.
 
 interface Relation {
   to: Table
   isMany: boolean
+  /** A row of a third table comes with each: undefined where nothing says what it has. */
+  joined?: { by: Table | undefined }
 }
 
 interface Table {
@@ -33,12 +39,20 @@ interface Table {
   schema: JsonObject
   /** By the name under which a row has them. */
   relations: Map<string, Relation>
+  /** The columns that a query gets unless it says otherwise: `defaultScope: { attributes: { exclude: ['password'] } }` */
+  usual?: Value | undefined
+  scopes?: Value | undefined
+  /** Functions that rows have: `User.prototype.toJSON = function () { … }` */
+  methods: Located<'object'>
 }
 
 const kinds: Record<string, JsonObject> = {
   ...each('STRING TEXT CHAR CITEXT TIME', string),
-  ...each('INTEGER BIGINT SMALLINT TINYINT MEDIUMINT', integer),
-  ...each('FLOAT DOUBLE REAL DECIMAL NUMBER', number),
+  ...each('INTEGER SMALLINT TINYINT MEDIUMINT', integer),
+  ...each('FLOAT DOUBLE REAL NUMBER', number),
+  // Most databases hand these over as texts, so that no digit is lost.
+  BIGINT: withSent(string, integer),
+  DECIMAL: withSent(string, number),
   BOOLEAN: boolean,
   DATE: format('date-time'),
   DATEONLY: format('date'),
@@ -47,7 +61,7 @@ const kinds: Record<string, JsonObject> = {
 }
 
 /** `DataTypes.ENUM('new', 'old')`, `DataTypes.ARRAY(DataTypes.STRING)` */
-function schemaOfKind(value: Value): JsonObject {
+function schemaOfKind(value: Value, isExact = true): JsonObject {
   const type = oneOf(value)
   if (type.is !== 'outside') return {}
   const kind = type.path.replace(/\(\)$/, '').split('.').at(-1)!
@@ -60,10 +74,19 @@ function schemaOfKind(value: Value): JsonObject {
   }
   if (kind === 'ARRAY') return { type: 'array', items: schemaOfKind(args[0] ?? unknown) }
   if (kind === 'VIRTUAL') return schemaOfKind(args[0] ?? unknown)
-  return { ...kinds[kind] }
+  return { ...(isExact ? kinds[kind] : sentFor(kinds[kind] ?? {})) }
 }
 
-/** `{ createdAt: 'created_at' }`, `{ timestamps: false }` */
+/** SQLite has numbers alone. */
+const hasExact = (database: Value | undefined): boolean => {
+  const one = oneOf(database)
+  const said = one.is === 'outside' ? (one.args ?? []) : []
+  return !said.some((arg) =>
+    /^sqlite/.test(plainTextOf(arg) ?? plainTextOf(membersOf(arg).get('dialect')) ?? ''),
+  )
+}
+
+/** `{ createdAt: 'created_at' }`, `{ timestamps: false }`, `{ paranoid: true }` */
 function timesOf(options: readonly ReadonlyMap<string, Value>[]): JsonObject {
   const said = (name: string) => options.map((one) => one.get(name)).find(Boolean)
   if (isFalse(said('timestamps'))) return {}
@@ -72,10 +95,14 @@ function timesOf(options: readonly ReadonlyMap<string, Value>[]): JsonObject {
     if (isFalse(own)) return []
     return plainTextOf(own) ?? usual
   })
-  return Object.fromEntries(names.map((name) => [name, format('date-time')]))
+  const deleted = isTrue(said('paranoid')) ? (plainTextOf(said('deletedAt')) ?? 'deletedAt') : undefined
+  return {
+    ...Object.fromEntries(names.map((name) => [name, format('date-time')])),
+    ...(deleted && { [deleted]: orNull(format('date-time')) }),
+  }
 }
 
-function schemaOfColumn(tracer: Tracing, value: Value): JsonObject {
+function schemaOfColumn(tracer: Tracing, value: Value, isExact: boolean): JsonObject {
   const said = membersOf(value)
   const get = oneOf(said.get('get'))
   const source =
@@ -83,7 +110,7 @@ function schemaOfColumn(tracer: Tracing, value: Value): JsonObject {
       ? tracer.program.excerpt(get.scope.module.path, get.code.line, get.code.lastLine)
       : ''
   // `get() { return JSON.parse(this.getDataValue('options')) }`
-  const schema = /JSON\.parse/.test(source) ? anything : schemaOfKind(said.get('type') ?? value)
+  const schema = /JSON\.parse/.test(source) ? anything : schemaOfKind(said.get('type') ?? value, isExact)
   const isFilled =
     isFalse(said.get('allowNull')) || said.has('defaultValue') || isTrue(said.get('primaryKey'))
   return isFilled && !isTrue(said.get('allowNull')) ? schema : orNull(schema)
@@ -94,9 +121,20 @@ function schemaOf(
   tracer: Tracing,
   columns: Value | undefined,
   options: readonly ReadonlyMap<string, Value>[],
+  isExact: boolean,
 ): JsonObject {
   const all = [...membersOf(columns)]
-  const properties = Object.fromEntries(all.map(([name, value]) => [name, schemaOfColumn(tracer, value)]))
+  const properties = Object.fromEntries(
+    all.map(([name, value]) => [name, schemaOfColumn(tracer, value, isExact)]),
+  )
+  // `fullName: { type: DataTypes.VIRTUAL, get() { return this.name } }`
+  for (const [name, value] of all) {
+    const get = oneOf(membersOf(value).get('get'))
+    const isOpen = isEmpty(properties[name]) && !isAnything(recordOf(properties[name]))
+    if (!isOpen || get.is !== 'function') continue
+    const row = shaped({ type: 'object', properties })
+    properties[name] = schemasOf(tracer).ofValue(tracer.call({ ...get, self: row }, [], get.scope.module))
+  }
   const required = all.flatMap(([name, value]) => {
     const said = membersOf(value)
     return isFalse(said.get('allowNull')) && !said.has('defaultValue') ? [name] : []
@@ -123,11 +161,34 @@ const defined = 'sequelize.defined'
 
 /** `User.hasMany(Car)` gives users `Cars`, and `User.hasMany(Car, { as: 'cars' })` gives them `cars`. */
 const relates =
-  (isMany: boolean): Native =>
+  (how: 'hasMany' | 'hasOne' | 'belongsTo' | 'belongsToMany'): Native =>
   ({ tracer, self, args: [other, options] }) => {
     const [from, to] = [tableOf(tracer, self), tableOf(tracer, other)]
-    const name = plainTextOf(membersOf(options).get('as')) ?? (to && (isMany ? pluralOf(to.name) : to.name))
-    if (from && to && name) from.relations.set(name, { to, isMany })
+    if (!from || !to) return unknown
+    const said = membersOf(options)
+    const isMany = how.endsWith('Many')
+    const name = plainTextOf(said.get('as')) ?? (isMany ? pluralOf(to.name) : to.name)
+    if (how === 'belongsToMany') {
+      const by = said.get('through')
+      const joined = { by: tableOf(tracer, membersOf(by).get('model') ?? by) }
+      from.relations.set(name, { to, isMany, joined })
+      return unknown
+    }
+    from.relations.set(name, { to, isMany })
+    // The key stands in a column of the table that belongs to the other.
+    const [holder, held] = how === 'belongsTo' ? [from, to] : [to, from]
+    const key = said.get('foreignKey')
+    const column =
+      plainTextOf(key) ??
+      plainTextOf(membersOf(key).get('name')) ??
+      `${how === 'belongsTo' ? name : held.name}Id`
+    const { properties } = holder.schema
+    const keyOf = recordOf(recordOf(held.schema.properties).id)
+    if (!Object.hasOwn(recordOf(properties), column))
+      holder.schema = {
+        ...holder.schema,
+        properties: { ...recordOf(properties), [column]: orNull(isEmpty(keyOf) ? integer : keyOf) },
+      }
     return unknown
   }
 
@@ -149,10 +210,24 @@ function withAttributes(schema: JsonObject, asked: Value | undefined): JsonObjec
   }
 }
 
+/** What the program takes out of a row before it is sent: `User.prototype.toJSON = function () { … }` */
+function withoutTaken(tracer: Tracing, { methods }: Table, schema: JsonObject): JsonObject {
+  const without = namesTakenOut(tracer, methods.members.get('toJSON'))
+  if (without.length === 0) return schema
+  const isKept = (name: unknown) => !without.includes(String(name))
+  return {
+    ...schema,
+    properties: Object.fromEntries(
+      Object.entries(recordOf(schema.properties)).filter(([name]) => isKept(name)),
+    ),
+    required: listOf(schema.required).filter(isKept),
+  }
+}
+
 /** A row as a query gives it: with all of its columns, or those that it names, and rows of other tables. */
 function rowOf(tracer: Tracing, table: Table, query: ReadonlyMap<string, Value>, depth = 0): JsonObject {
   const whole = { ...table.schema, required: Object.keys(recordOf(table.schema.properties)) }
-  const own = withAttributes(whole, query.get('attributes'))
+  const own = withoutTaken(tracer, table, withAttributes(whole, query.get('attributes') ?? table.usual))
   const asked = query.get('include')
   const parts = itemsOf(asked).length > 0 ? itemsOf(asked) : asked ? [asked] : []
   if (parts.length === 0) return own
@@ -170,7 +245,23 @@ function rowOf(tracer: Tracing, table: Table, query: ReadonlyMap<string, Value>,
       if (named) properties[named] = {}
       continue
     }
-    const row = rowOf(tracer, relation.to, said, depth + 1)
+    const found = rowOf(tracer, relation.to, said, depth + 1)
+    const { joined } = relation
+    const through = membersOf(said.get('through'))
+    // `through: { attributes: [] }`
+    const isBare = through.has('attributes') && itemsOf(through.get('attributes')).length === 0
+    if (joined && !joined.by && !isBare) isRead = false
+    const row =
+      joined?.by && !isBare
+        ? {
+            ...found,
+            properties: {
+              ...recordOf(found.properties),
+              [joined.by.name]: rowOf(tracer, joined.by, through, depth + 1),
+            },
+            required: [...listOf(found.required), joined.by.name],
+          }
+        : found
     properties[name] = relation.isMany
       ? { type: 'array', items: row }
       : isTrue(said.get('required'))
@@ -182,12 +273,16 @@ function rowOf(tracer: Tracing, table: Table, query: ReadonlyMap<string, Value>,
 }
 
 /** What a query finds. */
-const found = (call: Call): Value => {
-  const table = tableOf(call.tracer, call.self)
-  if (!table) return entityOfType(call)
-  const query = membersOf(call.args.findLast((one) => membersOf(one).size > 0))
-  return { is: 'shaped', schema: rowOf(call.tracer, table, query), isTyped: true }
-}
+const found =
+  (mayBeNone: boolean) =>
+  (call: Call): Value => {
+    const table = tableOf(call.tracer, call.self)
+    if (!table) return entityOfType(call)
+    const query = membersOf(call.args.findLast((one) => membersOf(one).size > 0))
+    const row = rowOf(call.tracer, table, query)
+    const isSure = isTrue(query.get('rejectOnEmpty')) || !call.args.some((one) => holdsPart(one))
+    return { is: 'shaped', schema: mayBeNone && !isSure ? orNull(row) : row, isTyped: true }
+  }
 
 /** What a table keeps. */
 const kept = ({ tracer, self }: Call): JsonObject | undefined => tableOf(tracer, self)?.schema
@@ -230,15 +325,11 @@ const asking =
 
 const queries: Record<string, Native> = {
   ...storing,
-  ...Object.fromEntries(
-    Object.entries(keeping(found)).flatMap(([name, answer]) =>
-      finders.includes(name) ? [[name, asking(answer)]] : [],
-    ),
-  ),
+  ...Object.fromEntries(finders.map((name) => [name, asking(keeping(found(/One|Pk/.test(name)))[name]!)])),
   create: telling('create', created),
   ...each(
-    'findOrCreate upsert',
-    telling('create', (call) => list([created(call), shaped(boolean)])),
+    'findOrCreate findOrBuild upsert',
+    asking(telling('create', (call) => list([created(call), shaped(boolean)]))),
   ),
   // `user.update({ name })` gives that user.
   update: asking(
@@ -251,22 +342,43 @@ const queries: Record<string, Native> = {
     asking(() => shaped(integer)),
   ),
   ...each('max min sum', () => shaped(number)),
-  ...each('hasMany belongsToMany', relates(true)),
-  ...each('hasOne belongsTo', relates(false)),
+  hasMany: relates('hasMany'),
+  hasOne: relates('hasOne'),
+  belongsTo: relates('belongsTo'),
+  belongsToMany: relates('belongsToMany'),
+  // `User.scope('withPassword').findAll()`
+  scope: ({ tracer, self, args: [name] }) => {
+    const table = tableOf(tracer, self)
+    const said = table && membersOf(membersOf(table.scopes).get(plainTextOf(name) ?? ''))
+    return table && outside(defined, { data: { ...table, usual: said?.get('attributes') } satisfies Table })
+  },
+  unscoped: ({ tracer, self }) => {
+    const table = tableOf(tracer, self)
+    return table && outside(defined, { data: { ...table, usual: undefined } satisfies Table })
+  },
 }
+
+const tableWith = (name: string, schema: JsonObject, options: ReadonlyMap<string, Value>): Table => ({
+  name,
+  schema,
+  relations: new Map(),
+  usual: membersOf(options.get('defaultScope')).get('attributes'),
+  scopes: options.get('scopes'),
+  methods: object([]),
+})
 
 const define: Native = ({ tracer, args, self }) => {
   const made = oneOf(self)
   const settings = made.is === 'outside' ? membersOf(made.args?.at(-1)).get('define') : undefined
   const options = [membersOf(args[2]), membersOf(settings)]
-  const schema = schemaOf(tracer, args[1], options)
-  const table: Table = { name: plainTextOf(args[0]) ?? '', schema, relations: new Map() }
-  return outside(defined, { data: table })
+  const schema = schemaOf(tracer, args[1], options, hasExact(self))
+  return outside(defined, { data: tableWith(plainTextOf(args[0]) ?? '', schema, membersOf(args[2])) })
 }
 
 export const sequelize: Knowledge = {
   derived: { ...each('sequelize.Model sequelize-typescript.Model', derived) },
   members: {
+    [`${defined}.prototype`]: (model) => (oneOf(model) as { data: Table }).data.methods,
     // `db[model.name] = model`
     [`${defined}.name`]: (model) => {
       const { name } = (oneOf(model) as { data: Table }).data
@@ -287,8 +399,9 @@ export const sequelize: Knowledge = {
       const one = oneOf(self)
       if (one.is !== 'type') return self
       const name = plainTextOf(membersOf(args[1]).get('modelName')) ?? one.code.name
-      const schema = schemaOf(tracer, args[0], [membersOf(args[1])])
-      tables(tracer).set(one.code, { name, schema, relations: new Map() })
+      const options = membersOf(args[1])
+      const schema = schemaOf(tracer, args[0], [options], hasExact(options.get('sequelize')))
+      tables(tracer).set(one.code, tableWith(name, schema, options))
       return self
     },
   },

@@ -50,6 +50,8 @@ export interface Guard {
   heedsEarlier?: boolean
   /** Only what they found there counts: `let Some(session) = &principal.session else { … }` */
   heedsOnly?: 'cookie' | 'header' | undefined
+  /** Of one that asks some: nothing but a setting decides whom. */
+  isLeftToSettings?: boolean
   /** Requests without credentials may go on as a guest, so later guards find a user. */
   takesGuests?: boolean
 }
@@ -113,6 +115,8 @@ export class Contract {
 
   /** The groups of constraints that the request body is checked for; undefined stands for all. */
   groups: readonly string[] | undefined
+  /** The code has something checked by the constraints of its type. */
+  isChecked = false
 
   /** The program says that this operation is public. */
   isOpen = false
@@ -267,6 +271,8 @@ export class Contract {
   readonly security = new Map<string, { scheme: JsonObject; scopes: string[] }>()
   /** Some requests without credentials are served, too. */
   isSignInOptional = false
+  /** The same, where a setting of the program says so for all requests. */
+  isLeftToSettings = false
   readonly gaps = new Set<GapCode>()
   summary: string | undefined
   description: string | undefined

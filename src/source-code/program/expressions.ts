@@ -3,7 +3,7 @@ import { type Argument, type Expression, type Field, named, type Type } from '..
 import type { LanguageId } from '../languages/languages'
 import { mergedObject } from './builtins'
 import { Contract, isMethod } from './contract'
-import { notNull, thereAt } from './filled'
+import { notNull, thereAt, where } from './filled'
 import type { Following, Frame } from './following'
 import { heldBy } from './holding'
 import { putAt } from './last-put'
@@ -32,6 +32,7 @@ import {
   type Located,
   list,
   type Module,
+  membersOf,
   object,
   oneOf,
   outside,
@@ -337,6 +338,15 @@ export class Expressions {
         const [only] = parts
         if (one.gives === 'boolean' && parts.length === 1 && only?.is === 'constant' && only.isSure)
           return only
+        // `'/hooks/' in request.url.path`
+        const [sought, whole] = one.isIn ? parts.map((part) => oneOf(part)) : []
+        if (
+          sought?.is === 'text' &&
+          whole?.is === 'text' &&
+          whole.isSure &&
+          !hasHole(sought.text + whole.text)
+        )
+          return decided(whole.text.includes(sought.text))
         // A row of a store is no `Buffer`.
         const isData =
           one.isThing && only?.is === 'shaped' && (only.schema.properties ?? only.schema.$ref) !== undefined
@@ -539,7 +549,7 @@ export class Expressions {
     // `flag and request.args['name']`: the left side stands last here.
     const [firstDoubt, restDoubt] = [one.holds !== 'any', one.holds !== 'all'].map(Number) as [number, number]
     this.doubts += firstDoubt
-    const start = first && this.evaluate(first, scope)
+    const start = first && this.evaluate(first, where(scope, one.when, !isOther))
     this.doubts -= firstDoubt
     if (one.holds === 'any') this.tracer.contract.doubts(start)
     // `to ?? app`, `options.access ?? 'members'`: the first was passed, so it is used.
@@ -562,7 +572,8 @@ export class Expressions {
     if (one.holds === 'any' && scope.module.language === 'javascript' && isObject(start)) return start!
     const kept = start && one.holds === 'any' ? notNull(start) : start
     this.doubts += restDoubt
-    const all = [...(kept ? [kept] : []), ...others.map((part) => this.evaluate(part, scope))]
+    const otherwise = one.when ? where(scope, one.when, isOther) : where(scope, first, one.holds === 'all')
+    const all = [...(kept ? [kept] : []), ...others.map((part) => this.evaluate(part, otherwise))]
     this.doubts -= restDoubt
     const parts = one.when && !isOther ? thereAt(one.when, one.of, all, scope) : all
     // `settings.isCloud ? route.notice : undefined`, where the route has none
@@ -795,12 +806,21 @@ export class Expressions {
     }
     if (module.language === 'javascript') this.members.counts.set(made.members, made.members.size)
     if (!typed || !meaning) return made
+    const args = one.args?.map(({ value }) => this.evaluate(value, scope)) ?? []
     if (meaning.is === 'foreign') {
+      // `new ObjectResult(car) { StatusCode = 201 }` is made of both.
+      const isCsharp = scope.module.language === 'csharp'
       const native = this.tracer.native(meaning.name, {
-        ...this.tracer.callOf([made], scope.module),
+        ...this.tracer.callOf(isCsharp ? args : [made], scope.module),
+        ...(isCsharp && { named: made.members }),
         types: meaning.of,
       })
       return native ?? (heldBy(meaning, scope.module.language) ? made : { ...made, type: typed })
+    }
+    if (meaning.is === 'defined' && args.length > 0) {
+      const { code, module } = meaning
+      const given = this.tracer.call({ is: 'type', code, module, statics: new Map() }, args, scope.module)
+      for (const [name, value] of membersOf(given)) if (!made.members.has(name)) made.members.set(name, value)
     }
     if (meaning.is === 'defined' && scope.module.language === 'go') this.members.keep(meaning.code, made)
     return { ...made, type: typed }

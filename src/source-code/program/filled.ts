@@ -1,6 +1,7 @@
 import { listOf, recordOf } from '../../base/record'
 import type { Expression } from '../code'
-import { eitherOf, type Scope, shaped, type Value } from './values'
+import { maybeLacking } from './shape'
+import { eitherOf, Scope, shaped, type Value } from './values'
 
 // What a test says of variables: `if (! $order) return;` leaves an order.
 
@@ -9,6 +10,11 @@ export function filledIf(test: Expression, holds: boolean): string[] {
   if (test.is === 'name') return holds ? [test.name] : []
   if (test.is === 'put') return filledIf(test.to, holds)
   if (test.is === 'not') return filledIf(test.of, !holds)
+  // `user === null`, `user != undefined`
+  if (test.is === 'same') {
+    const of = isNull(test.right) ? test.left : isNull(test.left) ? test.right : undefined
+    return of?.is === 'name' && holds === (test.not === true) ? [of.name] : []
+  }
   const isWhole = test.is === 'choice' && test.holds === (holds ? 'all' : 'any')
   return isWhole ? test.of.flatMap((one) => filledIf(one, holds)) : []
 }
@@ -55,9 +61,14 @@ export function notNull(value: Value): Value {
     const there = value.of.filter((one) => one.is !== 'constant' || one.value !== null)
     return there.length > 0 ? eitherOf(there.map(notNull)) : value
   }
+  if (value.is === 'instance' && value.mayBeNone) {
+    const { mayBeNone: _, ...there } = value
+    return there
+  }
   if (value.is === 'instance' && value.typed.type.is === 'nullable')
     return { ...value, typed: { ...value.typed, type: value.typed.type.of } }
   if (value.is !== 'shaped') return value
+  if (maybeLacking.has(value)) return notNull({ ...value })
   const { type, anyOf, ...rest } = value.schema
   const isThere = (one: unknown) => one !== 'null' && recordOf(one).type !== 'null'
   const [only, ...others] = listOf(type ?? anyOf).filter(isThere)
@@ -71,11 +82,28 @@ function filled(value: Value, scope: Scope): Value {
   return left.length > 0 ? eitherOf(left.map(notNull)) : value
 }
 
+/** `user ? { name: user.name } : null`: what variables are there where a test holds, or where it doesn't. */
+export function where(scope: Scope, test: Expression | undefined, holds: boolean): Scope {
+  if (!test || scope.module.language !== 'javascript') return scope
+  const left = filledIf(test, holds).flatMap((name) => {
+    const before = scope.find(name)
+    const after = before && filled(before, scope)
+    return after && after !== before ? [[name, after] as const] : []
+  })
+  if (left.length === 0) return scope
+  const inner = new Scope(scope.module, scope)
+  for (const [name, value] of left) inner.see(name, value)
+  return inner
+}
+
 /** Notes in a scope that these are. */
 export function fill(scope: Scope, names: readonly string[]): void {
   for (const name of names) {
     const before = scope.find(name)
     const left = before && filled(before, scope)
-    if (left && left !== before) scope.names.set(name, left)
+    if (!left || left === before) continue
+    // A variable of PHP belongs to the whole function.
+    if (scope.module.language === 'php') scope.names.set(name, left)
+    else scope.see(name, left)
   }
 }

@@ -29,7 +29,8 @@ export function wrappedBy({ name, module }: Extract<Meaning, { is: 'foreign' }>)
   const from = code.imports.find(({ local }) => local === short)?.from
   const exact = `${from}.${short}`
   if (Object.hasOwn(wraps, exact)) return wraps[exact]
-  return Object.hasOwn(wraps, short) ? wraps[short] : undefined
+  if (from !== undefined || Object.hasOwn(wraps, short)) return wraps[short]
+  return Object.entries(wraps).find(([known]) => shortOf(known) === short)?.[1]
 }
 
 /** The schema of a type that is none of the project's own. */

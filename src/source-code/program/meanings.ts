@@ -20,7 +20,11 @@ export const fieldsIn = (meaning: Meaning): readonly Field[] | undefined => {
 
 /** One that a function made for somebody is known by what it was made with, and not by its code alone. */
 const asType = (value: Value | undefined): Value | undefined =>
-  value?.is === 'type' && !value.scope ? value : undefined
+  (value?.is === 'type' && !value.scope) ||
+  // `const { Model } = require('sequelize')`
+  (value?.is === 'outside' && value.data === undefined && !value.path.endsWith(')'))
+    ? value
+    : undefined
 
 /** An alias that leads to itself ends somewhere. */
 const mostAliases = 20

@@ -5,7 +5,7 @@ import { addsRoutes } from './instances'
 import type { Meaning } from './meanings'
 import { onceIn } from './names'
 import type { Native, Property, Tracing } from './natives'
-import { components } from './shape'
+import { components, maybeLacking } from './shape'
 import {
   eitherOf,
   type Input,
@@ -264,9 +264,16 @@ export class Members {
         const behind = this.#behind(value.schema)
         const property = recordOf(behind.properties)[name]
         const isMethod = isCalled && this.calls.has(`shaped.${name}`)
+        // What a library has found may be able to do more than its data says.
+        const known = property ? undefined : this.properties.get('shaped.*')?.(value, this.tracer, name)
+        if (known) return known
         if (!isCalled && !property && module.language === 'javascript' && isWhole(behind))
           return value.isTyped ? lacking : unset
-        return isRecord(property) && !isMethod ? shaped(property) : outside(`shaped.${name}`, { self: value })
+        if (!isRecord(property) || isMethod) return outside(`shaped.${name}`, { self: value })
+        const found = shaped(property)
+        if (module.language === 'javascript' && !listOf(behind.required).includes(name))
+          maybeLacking.add(found)
+        return found
       }
       case 'unknown':
         if (name === 'length' && module.language === 'javascript' && !isCalled)

@@ -1,6 +1,6 @@
 import { canonicalJson } from '../../base/canonical-json'
 import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
-import { askedIn } from '../types/given'
+import { askedIn, givenIn, sentFor, withGiven } from '../types/given'
 import { Noted } from './once'
 import { list, type Outside, object, oneOf, outside, shaped, type Typed, unknown, type Value } from './values'
 
@@ -10,10 +10,17 @@ export class Shape {
     readonly schema: JsonObject,
     /** It may be missing where it is a member. */
     readonly isOptional = false,
+    /** Whoever has checked the data finds it there all the same: it has a default. */
+    readonly isGiven = false,
   ) {}
 
   with(more: JsonObject): Shape {
-    return new Shape({ ...this.schema, ...more }, this.isOptional)
+    return this.as({ ...this.schema, ...more })
+  }
+
+  /** Another schema in the same place. */
+  as(schema: JsonObject): Shape {
+    return new Shape(schema, this.isOptional, this.isGiven)
   }
 
   static in(value: Value | undefined): Shape | undefined {
@@ -37,6 +44,9 @@ export const components = new Noted<Components>()
 
 export const shapeValue = (path: string, shape: Shape): Outside => outside(path, { data: shape })
 
+/** What was read from data that may lack it: `{ nickname: user.nickname }` has no such field then. */
+export const maybeLacking = new WeakSet<Value>()
+
 const exact = new WeakSet<Value>()
 /** What was made of a value says more than the type that it is cast to. */
 export const asIs = (value: Value): Value => {
@@ -49,11 +59,41 @@ export const isAsIs = (value: Value): boolean => exact.has(value)
 export function objectShape(members: ReadonlyMap<string, Value>): JsonObject {
   const all = [...members].map(([name, value]) => [name, Shape.in(value)] as const)
   const shapes = all.filter(([, shape]) => !shape?.schema.not)
-  const required = shapes.flatMap(([name, shape]) => (shape && !shape.isOptional ? [name] : []))
+  const fields = shapes.map(([name, shape]): [string, Field] => [
+    name,
+    { schema: shape?.schema ?? {}, isNeeded: shape?.isOptional === false, isGiven: shape?.isGiven === true },
+  ])
+  return withFields({ type: 'object' }, fields)
+}
+
+/** What the schema of an object says of one of its members. */
+export interface Field {
+  schema: JsonObject
+  /** A request has to bring it. */
+  isNeeded: boolean
+  /** It is always there once the data has been checked. */
+  isGiven: boolean
+}
+
+/** The schema of an object, taken apart to make another one of it: `user.omit({ id: true }).partial()`. */
+export function fieldsIn(schema: JsonObject): [string, Field][] {
+  const [asked, given] = [askedIn(schema), givenIn(schema)]
+  return Object.entries(recordOf(schema.properties)).map(([name, one]) => [
+    name,
+    { schema: recordOf(one), isNeeded: asked.includes(name), isGiven: given.includes(name) },
+  ])
+}
+
+export function withFields(schema: JsonObject, fields: readonly [string, Field][]): JsonObject {
+  const rest = Object.entries(schema).filter(([name]) => name !== 'properties' && name !== 'required')
+  const namesOf = (test: (field: Field) => boolean) =>
+    fields.flatMap(([name, field]) => (test(field) ? [name] : []))
+  const required = namesOf(({ isNeeded, isGiven }) => isNeeded || isGiven)
   return {
-    type: 'object',
-    properties: Object.fromEntries(shapes.map(([name, shape]) => [name, shape?.schema ?? {}])),
+    ...Object.fromEntries(rest),
+    properties: Object.fromEntries(fields.map(([name, field]) => [name, field.schema])),
     ...(required.length > 0 && { required }),
+    ...withGiven(namesOf(({ isNeeded, isGiven }) => isGiven && !isNeeded)),
   }
 }
 
@@ -68,12 +108,12 @@ export function checked(value: Value | undefined, schema: JsonObject): Value {
   const one = oneOf(value)
   if (one.is === 'input') {
     const { input } = one
-    const { properties, required } = fieldsOf(schema)
+    const { properties, required } = partsOf(schema)
     // A query and its like are lists of parameters, each with a schema of its own.
     if (input.usual && Object.keys(properties).length > 0) {
       for (const [name, property] of Object.entries(properties)) {
         const member = input.get(name)
-        member.schema = recordOf(property)
+        member.schema = sentFor(recordOf(property))
         // A property with a default may be left out.
         member.required = required.has(name) && !Object.hasOwn(member.schema, 'default')
       }
@@ -95,9 +135,9 @@ export function checked(value: Value | undefined, schema: JsonObject): Value {
 }
 
 /** Those of all that a schema is made of; of a choice, what each of its sides has must be there. */
-function fieldsOf(schema: JsonObject): { properties: JsonObject; required: Set<unknown> } {
-  const parts = listOf(schema.allOf).map((one) => fieldsOf(recordOf(one)))
-  const sides = listOf(schema.anyOf ?? schema.oneOf).map((one) => fieldsOf(recordOf(one)))
+function partsOf(schema: JsonObject): { properties: JsonObject; required: Set<unknown> } {
+  const parts = listOf(schema.allOf).map((one) => partsOf(recordOf(one)))
+  const sides = listOf(schema.anyOf ?? schema.oneOf).map((one) => partsOf(recordOf(one)))
   const [first, ...others] = sides
   const shared = [...(first?.required ?? [])].filter((name) => others.every((one) => one.required.has(name)))
   const properties = Object.assign({}, ...parts.map((one) => one.properties), recordOf(schema.properties))

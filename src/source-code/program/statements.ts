@@ -211,8 +211,7 @@ export class Statements {
     /** The variables that are filled wherever the tests so far don't hold, and those that are behind all of this. */
     const filled: string[] = []
     const behind: string[] = []
-    const isPhp = scope.module.language === 'php'
-    const narrows = isPhp || scope.module.language === 'javascript'
+    const narrows = /^(?:php|javascript)$/.test(scope.module.language)
     /** What variables can still be after the tests so far. */
     const others = new Map<string, Value>()
     try {
@@ -229,7 +228,7 @@ export class Statements {
           ...(parted?.holding ? [[parted.name, parted.holding] as const] : []),
         ])
         for (const [name, value] of narrowed) inner.names.set(name, value)
-        if (isPhp) fill(inner, [...filled, ...(when ? filledIf(when, true) : [])])
+        if (narrows) fill(inner, [...filled, ...(when ? filledIf(when, true) : [])])
         // `if err != nil { respond(w, err, nil) }`: there, the helper needn't ask whether it is one.
         const failed = when && scope.module.language === 'go' ? errorsIn(when) : []
         const beside = (isThere: boolean) => failed.flatMap((name) => besideError(scope, name, isThere))
@@ -276,7 +275,7 @@ export class Statements {
                 this.#ask(one, scope)
             }
           // `if !store.isOpen() { w.WriteHeader(204); return }`: who asks for something hasn't got it.
-          const failure = contract.method === 'GET' ? /^(?:[45]|204)/ : /^[45]/
+          const failure = contract.method === 'GET' ? /^(?:[45]|204|304)/ : /^[45]/
           const isFailed = said.length > 0 && said.every((one) => failure.test(one))
           frame.isSplit ||= !isRefused && !isFailed && !asksForError(when)
         }
@@ -440,6 +439,8 @@ export class Statements {
   #isNone(one: Expression, scope: Scope): boolean | undefined {
     const value = this.tracer.evaluate(one, scope)
     if (value.is === 'function' || value.is === 'type') return false
+    if (value.is === 'list' && value.isSure) return false
+    if (value.is === 'constant' && value.isSure) return value.value === null
     if (!this.tracer.isSettled(one, scope)) return undefined
     if (value.is === 'constant') return value.value === null
     return value.is === 'list' || value.is === 'text' || (value.is === 'object' && !value.type && !value.like)

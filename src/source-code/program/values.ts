@@ -278,8 +278,8 @@ export type Value =
     }
   /** A type that is defined in a function has the scope of that function. */
   | { is: 'type'; code: TypeCode; module: Module; statics: Map<string, Value>; scope?: Scope }
-  /** `variant` is the choice of an enumeration, if known; `field` the field that a text was read from; a bare row has none of other tables. */
-  | { is: 'instance'; typed: Typed; variant?: string; field?: string; isBare?: boolean }
+  /** `variant` is the choice of an enumeration, if known; `field` the field that a text was read from. `row`: what a query asked for of it. */
+  | { is: 'instance'; typed: Typed; variant?: string; field?: string; row?: Row; mayBeNone?: boolean }
   /** Only its schema is known. If that comes from a type, the value may have more members. */
   | { is: 'shaped'; schema: JsonObject; isTyped?: true }
   /** It came with a request. */
@@ -288,6 +288,12 @@ export type Value =
   | Outside
   | { is: 'either'; of: Value[] }
   | { is: 'unknown' }
+
+/** What a query wants of a table: of its columns, where it names them, and of others that belong to it. */
+export interface Row {
+  columns?: ReadonlySet<string>
+  related: ReadonlyMap<string, Row>
+}
 
 /** Something of a package that is no part of the project, by its name: `express.Router`. */
 export interface Outside {
@@ -551,10 +557,29 @@ export class Scope {
   set(name: string, value: Value): void {
     for (let scope: Scope | undefined = this; scope; scope = scope.parent) {
       if (!scope.names.has(name)) continue
+      if (scope.#seen?.delete(name)) {
+        scope.names.delete(name)
+        continue
+      }
       scope.#given?.delete(name)
       return void scope.names.set(name, value)
     }
     this.names.set(name, value)
+  }
+
+  /** Names that are seen here as a test has left them; they belong to a scope around this one. */
+  #seen: Set<string> | undefined
+
+  see(name: string, value: Value): void {
+    const isOwn = this.#has(name)
+    this.names.set(name, value)
+    if (isOwn) return
+    this.#seen ??= new Set()
+    this.#seen.add(name)
+  }
+
+  #has(name: string): boolean {
+    return this.names.has(name) && this.#seen?.has(name) !== true
   }
 
   give(name: string, value: Value): void {
@@ -571,7 +596,7 @@ export class Scope {
   /** Whether a name surely has the value that we know: it was not assigned anything else. */
   isGiven(name: string): boolean {
     for (let scope: Scope | undefined = this; scope; scope = scope.parent) {
-      if (scope.names.has(name)) return scope.#given?.has(name) === true
+      if (scope.#has(name)) return scope.#given?.has(name) === true
     }
     return false
   }
@@ -584,7 +609,7 @@ export class Scope {
 
   isThere(name: string): boolean {
     for (let scope: Scope | undefined = this; scope; scope = scope.parent)
-      if (scope.names.has(name)) return scope.#there?.has(name) === true && scope.isGiven(name)
+      if (scope.#has(name)) return scope.#there?.has(name) === true && scope.isGiven(name)
     return false
   }
 
@@ -596,7 +621,7 @@ export class Scope {
 
   isFixed(name: string): boolean {
     for (let scope: Scope | undefined = this; scope; scope = scope.parent) {
-      if (scope.names.has(name)) return scope.#fixed?.has(name) === true
+      if (scope.#has(name)) return scope.#fixed?.has(name) === true
     }
     return false
   }

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSyn
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
-import { recordOf } from '../../base/record'
+import { listOf, recordOf } from '../../base/record'
 import { buildDocument } from '../../codescan/model/build-document'
 import type { ScanProject } from '../../codescan/model/records'
 import { scanProject } from './scan-project'
@@ -85,8 +85,10 @@ function shownTo({ operations, ...project }: ScanProject): string[] {
     const { type, scheme, in: place, name: key } = recordOf(schemes[name])
     return type === 'http' ? `${scheme}` : `${place}:${key}`
   }
-  return operations.map(({ method, path, security = [], parameters, gaps }) => {
-    const ways = security.map((one) => Object.keys(one).map(named).join() || 'none').sort()
+  return operations.map(({ method, path, security, parameters, gaps }) => {
+    const ways = listOf(security)
+      .map((one) => Object.keys(recordOf(one)).map(named).join() || 'none')
+      .sort()
     const forgery = parameters.find(({ name }) => /^X-(?:CSRF|XSRF)-TOKEN$/.test(`${name}`))
     const shown = `${ways.join('|') || 'public'}${forgery ? ` +csrf${forgery.required ? '' : '?'}` : ''}`
     return `${method} ${path} | ${gaps.includes('auth-unknown') ? 'unknown' : shown}`

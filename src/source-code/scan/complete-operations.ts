@@ -6,7 +6,7 @@ import { isEmpty } from '../types/left-open'
 // Details of an operation that only the others show.
 
 const takesTexts = ({ origin, confidence }: ScanOperation) =>
-  confidence !== 'low' && /\.(?:[cm]?[jt]sx?|java|php|cs)$/.test(origin?.file ?? '')
+  confidence !== 'low' && /\.(?:[cm]?[jt]sx?|java|php|cs|go)$/.test(origin?.file ?? '')
 
 /** The type of a path variable in one method holds for the other methods of the path. */
 export function shareVariables(operations: readonly ScanOperation[]): void {
@@ -61,8 +61,10 @@ export function withoutLogged(operations: readonly ScanOperation[]): void {
 /** A header that most of those who read it can't do without: middleware that they share asks for it. */
 export function shareNeeded(operations: readonly ScanOperation[]): void {
   const all = new Map<string, ScanOperation['parameters']>()
+  // Whether the token of a page is needed hangs on how a request is signed in.
   for (const one of operations.flatMap(({ parameters }) => parameters))
-    if (one.in === 'header' && one.name) all.set(one.name, [...(all.get(one.name) ?? []), one])
+    if (one.in === 'header' && one.name && !/[cx]srf/i.test(one.name))
+      all.set(one.name, [...(all.get(one.name) ?? []), one])
   for (const same of all.values()) {
     const needed = same.filter(({ required }) => required).length
     if (needed >= 8 && needed * 2 > same.length) for (const one of same) one.required = true

@@ -281,7 +281,8 @@ const saysError = ({ value }: Reply): boolean => {
 }
 
 /** Such an answer has no parts to tell of. */
-const isOfBytes = /^(?:image|audio|video|font)\/|^application\/(?:octet-stream|pdf|zip|gzip)$/
+const isOfBytes =
+  /^(?:image|audio|video|font)\/|^application\/(?:octet-stream|force-download|pdf|(?:x-|epub\+)?(?:zip|gzip|tar)|vnd\.(?:ms-|openxml).*)$/
 
 const isOfText = /^text\/(?!event-stream)|^application\/(?:javascript|xml)$|\+xml$/
 

@@ -47,6 +47,9 @@ export function judge(contract: Contract): void {
   const ways = withoutDoubles(isOpen ? contract.documentedSignIns : found)
   for (const one of ways) contract.signedInBy(one)
   contract.isSignInOptional = verdict.is === 'signed in' && verdict.isOptional === true
+  contract.isLeftToSettings =
+    contract.isSignInOptional &&
+    contract.guards.every(({ does, isLeftToSettings }) => does !== 'asks some' || isLeftToSettings === true)
   if (ways.length === 0 && verdict.is !== 'public') contract.gaps.add('auth-unknown')
 }
 

@@ -117,6 +117,8 @@ export interface Surroundings {
   isUnmarked: boolean
   /** Its framework has stated all guards before it, and they were judged. */
   isJudged: boolean
+  /** Some requests without credentials are served, and nothing but a setting decides which. */
+  isLeftToSettings: boolean
   /** A guard was added after it, and only stands before later operations. */
   isAhead(): boolean
 }

@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
 import type { ScanOperation } from '../../codescan/model/records'
-import { doubtUnguarded } from './unseen-guards'
+import { doubtOptional, doubtUnguarded } from './unseen-guards'
 
-/** `POST /cars`, `GET /admin/cars bearerAuth` */
+/** `POST /cars`, `GET /admin/cars bearerAuth`, `GET /cars bearerAuth or-none` */
 function operationOf(line: string): ScanOperation {
-  const [method, path, scheme] = line.split(' ')
-  const security = scheme ? [{ [scheme]: [] }] : undefined
+  const [method, path, scheme, orNone] = line.split(' ')
+  const security = scheme ? [{ [scheme]: [] }, ...(orNone ? [{}] : [])] : undefined
   return {
     method,
     path,
@@ -15,9 +15,9 @@ function operationOf(line: string): ScanOperation {
   } as unknown as ScanOperation
 }
 
-const told = (lines: readonly string[]): string[] => {
+const told = (lines: readonly string[], doubt = doubtUnguarded): string[] => {
   const operations = lines.map(operationOf)
-  doubtUnguarded(operations)
+  doubt(operations)
   return operations
     .filter(({ confidence }) => confidence !== 'high')
     .map(({ method, path }) => `${method} ${path}`)
@@ -50,4 +50,19 @@ test.each([
   ],
 ])('public operations are doubted: %s', (_, lines, doubtful) => {
   expect(told(lines)).toEqual(doubtful)
+})
+
+test('a sign-in that anybody could do without is doubted where strangers seem to change much', () => {
+  const reading = ['GET /cars bearerAuth or-none', 'GET /cars/{id} bearerAuth or-none']
+  const other = [
+    'POST /login bearerAuth or-none',
+    'POST /basket bearerAuth or-none',
+    'PUT /cars/{id} bearerAuth',
+  ]
+  expect(told([...reading, ...other], doubtOptional)).toEqual([])
+  const changing = ['POST', 'PUT', 'DELETE'].map((method) => `${method} /boats bearerAuth or-none`)
+  expect(told([...reading, ...changing, 'GET /about'], doubtOptional)).toEqual([
+    ...['GET /cars', 'GET /cars/{id}'],
+    ...['POST /boats', 'PUT /boats', 'DELETE /boats'],
+  ])
 })

@@ -1,3 +1,4 @@
+import { isRecord, listOf } from '../../base/record'
 import type { ScanOperation } from '../../codescan/model/records'
 
 // No program lets strangers change its settings or somebody's profile. Where one seems to, a guard was overlooked.
@@ -19,7 +20,7 @@ const isForAll = /^\/?$|health|\/(?:ping|version)$|[/_-]static\/|assets?\/|favic
 
 const changes = /^(?:POST|PUT|PATCH|DELETE)$/i
 
-/** A single one may be a special case; with this many, and this share, the guards of the program aren't understood. */
+/** A single one may be a special case, such as a basket; with this many, and this share, guards aren't understood. */
 const [fewest, least] = [3, 0.2]
 
 /** @param operations those of one program in which people sign in */
@@ -34,7 +35,27 @@ export function doubtUnguarded(operations: readonly ScanOperation[]): void {
     (one) =>
       !isOfOwner.test(one.path) && isPublic(one) && !comesBefore.test(one.path) && !isForAll.test(one.path),
   )
-  for (const one of isOverlooked ? [...unguarded, ...others] : changing) {
+  doubt(isOverlooked ? [...unguarded, ...others] : changing)
+}
+
+const isSameAsNone = (way: unknown) => isRecord(way) && Object.keys(way).length === 0
+
+/**
+ * Strangers may read a little of what users see. Where they seem to change things as well, a guard that lets somebody
+ * pass was misunderstood, and it stands before the others, too.
+ *
+ * @param operations those of one program
+ */
+export function doubtOptional(operations: readonly ScanOperation[]): void {
+  const optional = operations.filter(({ security }) => listOf(security).some(isSameAsNone))
+  const changing = optional.filter(({ method, path }) => changes.test(method) && !comesBefore.test(path))
+  if (changing.length < fewest) return
+  for (const one of optional) delete one.security
+  doubt(optional)
+}
+
+function doubt(operations: readonly ScanOperation[]): void {
+  for (const one of operations) {
     one.gaps = [...one.gaps, 'auth-unknown'].sort()
     if (one.confidence === 'high') one.confidence = 'medium'
   }

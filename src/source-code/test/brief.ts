@@ -14,7 +14,7 @@ const marks: Record<string, string> = { path: '', query: '?', header: '#', cooki
 export function brief(project: ScanProject): string[] {
   const { components } = buildDocument(project)
   const schemas = recordOf(components?.schemas)
-  const write = (schema: unknown): string => schemaText(schema, schemas)
+  const write = (schema: unknown): string => schemaText(schema, schemas, 'writeOnly')
   const parameter = ({ name, in: place, required, schema }: Parameter) => {
     const type = write(schema)
     const mark = place === 'path' || required ? '' : '?'
@@ -28,7 +28,8 @@ export function brief(project: ScanProject): string[] {
         ...listOf(security).flatMap((one) =>
           isRecord(one) && isEmpty(one) ? 'or-none' : Object.keys(recordOf(one)),
         ),
-        ...(requestBody?.content.slice(0, 1).map(({ schema }) => write(schema)) ?? []),
+        ...(requestBody?.content.slice(0, 1).map(({ schema }) => schemaText(schema, schemas, 'readOnly')) ??
+          []),
         ...responses.map(({ statusCode, content }) =>
           content?.[0] ? `${statusCode}:${write(content[0].schema ?? content[0].itemSchema)}` : statusCode,
         ),
@@ -38,12 +39,20 @@ export function brief(project: ScanProject): string[] {
     .sort()
 }
 
-function schemaText(schema: unknown, all: JsonObject, within: readonly string[] = []): string {
+/** @param apart what marks fields that aren't sent in this direction */
+function schemaText(
+  schema: unknown,
+  all: JsonObject,
+  apart: 'readOnly' | 'writeOnly',
+  within: readonly string[] = [],
+): string {
   if (!isRecord(schema)) return 'any'
-  const part = (one: unknown) => schemaText(one, all, within)
+  const part = (one: unknown) => schemaText(one, all, apart, within)
   if (typeof schema.$ref === 'string') {
     const name = schema.$ref.split('/').at(-1)!
-    return within.includes(name) ? name : schemaText(all[name], all, [...within, name])
+    // What holds others that hold others is called by its name: all of them would fill books.
+    const isCalled = within.includes(name) || within.length > 4
+    return isCalled ? name : schemaText(all[name], all, apart, [...within, name])
   }
   if (schema.enum) return listOf(schema.enum).map(String).join('|')
   if (schema.const !== undefined) return String(schema.const)
@@ -57,8 +66,8 @@ function schemaText(schema: unknown, all: JsonObject, within: readonly string[] 
   if (schema.type === 'array') return `[${part(schema.items)}]`
   if (schema.type !== 'object') return String(schema.type ?? 'any')
   const required = listOf(schema.required)
-  const fields = Object.entries(recordOf(schema.properties)).map(
-    ([name, one]) => `${name}${required.includes(name) ? '' : '?'}:${part(one)}`,
+  const fields = Object.entries(recordOf(schema.properties)).flatMap(([name, one]) =>
+    recordOf(one)[apart] ? [] : [`${name}${required.includes(name) ? '' : '?'}:${part(one)}`],
   )
   const rest = schema.additionalProperties ? [`*:${part(schema.additionalProperties)}`] : []
   return `{${[...fields, ...rest].join(', ')}}`

@@ -59,6 +59,16 @@ export const sentFor = (schema: JsonObject): JsonObject =>
 export const withSent = (written: JsonObject, taken: JsonObject): JsonObject =>
   ({ ...written, [sent]: taken }) as JsonObject
 
+/** `password = CharField(write_only=True)` is no part of an answer. */
+export function withoutSecrets(schema: JsonObject): JsonObject {
+  const all = Object.entries(recordOf(schema.properties))
+  const shown = all.filter(([, one]) => !recordOf(one).writeOnly)
+  if (shown.length === all.length) return schema
+  const properties = Object.fromEntries(shown)
+  const required = listOf(schema.required).filter((name) => Object.hasOwn(properties, String(name)))
+  return withSent({ ...schema, properties, required }, schema)
+}
+
 /** Whether a request has to bring less, or something else, than what stands in an answer. */
 export const holdsGiven = (value: unknown, checked?: Checked): boolean =>
   Array.isArray(value)
@@ -74,6 +84,8 @@ export function asAsked(value: unknown, renamed: (reference: string) => string, 
   if (Array.isArray(value)) return value.map((one) => asAsked(one, renamed, checked))
   if (!isRecord(value)) return value
   const taken = sentFor(value)
+  // What may be anything says so beside its text.
+  if (taken === value && Object.keys(value).length === 0) return value
   if (taken !== value) return asAsked(taken, renamed, checked)
   const asked = askedIn(value, checked)
   const entries = Object.entries(value).flatMap(([name, one]): [string, unknown][] => {

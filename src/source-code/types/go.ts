@@ -1,6 +1,6 @@
 import type { JsonObject } from '../../base/record'
-import type { Field, TypeCode } from '../code'
-import { allOf, constant, shaped, type Value } from '../program/values'
+import type { Field } from '../code'
+import { allOf, constant, hasHole, shaped, type Value } from '../program/values'
 import {
   anyObject,
   anything,
@@ -19,6 +19,8 @@ import {
   string,
   textArgument,
 } from './basics'
+import { allWritten } from './given'
+import { goResult } from './go-results'
 import type { TypeRules } from './rules'
 
 /** What a field is called in JSON, in a query or a form; undefined for one that is left out. */
@@ -35,15 +37,20 @@ const checksOf = (field: Field): string[] =>
 const failsEmpty =
   /^(?:(?:min|gte|len)=0*[1-9]\d*|gt=\d+|email|ur[il]|uuid\d?|ip(?:v[46])?|hostname\w*|fqdn|alpha\w*|numeric|e164|json|jwt|base64\w*|datetime=.+|oneof=[^ ].*)$/
 
+/** `form:"page,default=1"` */
+const hasDefault = (field: Field) => /,\s*default[=:]/.test(textArgument(markOf(field, 'form')) ?? '')
+
 /**
- * `binding:"gte=1,lte=127"`: what is left out is empty, and too short. Tags for other checkers count only where the
- * program asks these.
+ * The checker that refuses requests without this field: Gin has `binding:"required"` checked itself, other programs ask
+ * for the check of `validate:"required"`. What is left out is empty, and too short for `gte=1`.
  */
-export const isNeeded = (field: Field): boolean => {
+export const neededBy = (field: Field): 'binding' | 'validate' | undefined => {
   const checks = checksOf(field)
   const own = checks.includes('dive') ? checks.slice(0, checks.indexOf('dive')) : checks
-  const isChecked = markOf(field, 'binding') !== undefined && !own.some((one) => /^omit/.test(one))
-  return own.includes('required') || (isChecked && own.some((one) => failsEmpty.test(one)))
+  const mayBeEmpty = own.some((one) => /^omit/.test(one))
+  const isNeeded = own.includes('required') || (!mayBeEmpty && own.some((one) => failsEmpty.test(one)))
+  if (!isNeeded || hasDefault(field)) return undefined
+  return markOf(field, 'binding') ? 'binding' : 'validate'
 }
 
 const isText = (field: Field) => {
@@ -77,13 +84,14 @@ export function goLimits(field: Field): JsonObject {
   return found
 }
 
-/** Where a type says which of its fields it needs, the others are not needed. */
-const isAlwaysWritten = (field: Field, owner: Pick<TypeCode, 'fields'>, rest: readonly string[]): boolean =>
-  !owner.fields.some((one) => markOf(one, 'binding', 'validate')) &&
-  !rest.some((one) => one === 'omitempty' || one === 'omitzero') &&
-  field.type?.is !== 'nullable'
-
 const orNone = ({ type, ...rest }: JsonObject): JsonObject => ({ type: [type, 'null'], ...rest })
+
+/** What is written with all of its fields, none of which a request has to bring. */
+export const struct = (properties: Record<string, JsonObject>): JsonObject =>
+  allWritten({ type: 'object', properties })
+
+/** The types of `database/sql` don't write themselves: `{"String": "blue", "Valid": true}`. */
+const orValid = (name: string, schema: JsonObject) => struct({ [name]: schema, Valid: boolean })
 
 /** `return json.Marshal(…)`, `return []byte(`"open"`), nil` */
 function marshalled(value: Value): Value | undefined {
@@ -95,7 +103,9 @@ function marshalled(value: Value): Value | undefined {
     if (one.is === 'outside' && one.path === 'json.text') return [one.data as Value]
     if (one.is === 'constant' && one.value === null) return []
     if (one.is !== 'text') return [undefined]
-    return one.text === 'null' ? [constant(null)] : one.text.startsWith('"') ? [] : [undefined]
+    if (one.text === 'null') return [constant(null)]
+    // `[]byte(`"` + key + `"`)` is any text.
+    return one.text.startsWith('"') ? (hasHole(one.text) ? [shaped(string)] : []) : [undefined]
   })
   const choice = texts.length > 0 ? [shaped({ ...string, enum: [...new Set(texts)] })] : []
   const all = [...choice, ...said]
@@ -104,36 +114,31 @@ function marshalled(value: Value): Value | undefined {
 
 /** The same by its words: `return []byte(strconv.Itoa(int(k))), nil` */
 function marshalledAs(source: string): JsonObject | undefined {
-  if (/\bstrconv\.(?:Itoa|Format(?:Int|Uint))\(/.test(source))
+  if (/\bstrconv\.(?:Itoa|(?:Format|Append)(?:Int|Uint))\(|Sprintf\("%d"/.test(source))
     return /`null`|"null"/.test(source) ? orNone(integer) : integer
   if (/\btime\.Time\(|\.Time\.MarshalJSON\(|RFC3339/.test(source)) return format('date-time')
   return /\bstrconv\.Quote\(|"\\"|`"%|\.String\(\)/.test(source) ? string : undefined
 }
 
-const address = { type: 'object', properties: { Name: string, Address: string } }
-const network = {
-  type: 'object',
-  properties: { IP: string, Mask: format('byte') },
-  required: ['IP', 'Mask'],
-}
-const row = {
-  type: 'object',
-  properties: {
-    ID: integer,
-    CreatedAt: format('date-time'),
-    UpdatedAt: format('date-time'),
-    DeletedAt: orNone(format('date-time')),
-  },
-  required: ['ID', 'CreatedAt', 'UpdatedAt', 'DeletedAt'],
-}
+const address = struct({ Name: string, Address: string })
+const network = struct({ IP: string, Mask: format('byte') })
+const row = struct({
+  ID: integer,
+  CreatedAt: format('date-time'),
+  UpdatedAt: format('date-time'),
+  DeletedAt: orNone(format('date-time')),
+})
 
 export const goTypes: TypeRules = {
+  gives: goResult,
   writer: [
     { method: 'MarshalJSON', gives: marshalled, says: marshalledAs },
     { method: 'MarshalText', says: () => string },
   ],
   basics: {
-    ...each('string error', string),
+    string,
+    // What is written of it are its fields, which mostly are hidden.
+    error: { type: 'object' },
     bool: boolean,
     ...each('int uint uintptr', integer),
     ...each('int8 int16 int32 uint8 uint16 uint32 rune', int32),
@@ -148,11 +153,20 @@ export const goTypes: TypeRules = {
     ...each('primitive.ObjectID bson.ObjectID decimal.Decimal', string),
     ...each('gin.H echo.Map fiber.Map', anyObject),
     'multipart.FileHeader': binary,
-    ...each('sql.NullString null.String zero.String', orNone(string)),
-    ...each('sql.NullInt64 sql.NullInt32 null.Int null.Int64 null.Int32 null.Uint', orNone(integer)),
-    ...each('sql.NullFloat64 null.Float null.Float64 null.Float32', orNone(double)),
-    ...each('sql.NullBool null.Bool', orNone(boolean)),
-    ...each('sql.NullTime null.Time pq.NullTime', orNone(format('date-time'))),
+    'sql.NullString': orValid('String', string),
+    'sql.NullInt16': orValid('Int16', int32),
+    'sql.NullInt32': orValid('Int32', int32),
+    'sql.NullInt64': orValid('Int64', int64),
+    'sql.NullFloat64': orValid('Float64', double),
+    'sql.NullBool': orValid('Bool', boolean),
+    ...each('sql.NullTime pq.NullTime', orValid('Time', format('date-time'))),
+    ...each('null.String zero.String pgtype.Text', orNone(string)),
+    ...each('null.Int null.Int64 null.Int32 null.Uint pgtype.Int2 pgtype.Int4 pgtype.Int8', orNone(integer)),
+    ...each('null.Float null.Float64 null.Float32 pgtype.Float4 pgtype.Float8', orNone(double)),
+    ...each('null.Bool pgtype.Bool', orNone(boolean)),
+    ...each('null.Time pgtype.Timestamptz pgtype.Timestamp', orNone(format('date-time'))),
+    'pgtype.Date': orNone(format('date')),
+    'pgtype.UUID': orNone(format('uuid')),
     ...each('json.RawMessage types.JSONText datatypes.JSON null.JSON', anything),
     ...each('pq.StringArray', { type: 'array', items: string }),
     ...each('pq.Int64Array pq.Int32Array', { type: 'array', items: integer }),
@@ -174,16 +188,21 @@ export const goTypes: TypeRules = {
     'gorm.DeletedAt': { type: ['string', 'null'], format: 'date-time' },
   },
   holds: {},
-  property(field, owner) {
+  property(field) {
     // Fields that are read from the path, the query or headers have a tag for that.
     const isApart = markOf(field, 'param', 'params', 'uri', 'query', 'header') && !markOf(field, 'json')
     const called = field.hidden || isApart ? undefined : goName(field, 'json')
     if (!called) return undefined
-    const isGiven = isAlwaysWritten(field, owner, called.rest)
+    // A pointer to nothing is written as null.
+    const isWritten = !called.rest.some((one) => one === 'omitempty' || one === 'omitzero')
+    const by = neededBy(field)
     return {
       name: called.name,
-      required: isGiven || isNeeded(field),
-      isGiven,
+      required: isWritten || by !== undefined,
+      isGiven: isWritten && !by,
+      ...(by && { refusesNull: true }),
+      ...(!isWritten && { omits: 'null' }),
+      ...(by === 'validate' && { groups: [by] }),
       schema: { ...(called.rest.includes('string') && string), ...described(field.doc), ...goLimits(field) },
     }
   },

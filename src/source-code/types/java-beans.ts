@@ -1,21 +1,7 @@
-import type { JsonObject } from '../../base/record'
-import type { Argument, Field, FunctionCode, Mark, Type, TypeCode } from '../code'
-import {
-  anything,
-  argumentOf,
-  boolean,
-  callsIn,
-  format,
-  int64,
-  markOf,
-  namedArgument,
-  number,
-  plain,
-  respelled,
-  string,
-  textArgument,
-} from './basics'
-import type { Habits, Kinds, Property, Writing } from './rules'
+import type { Expression, Field, FunctionCode, Mark, Type, TypeCode } from '../code'
+import { argumentOf, callsIn, markOf, namedArgument, plain, respelled, textArgument } from './basics'
+import { shapeOf } from './java-serializers'
+import type { Habits, Kinds } from './rules'
 
 // Jackson, which Spring and most servers of JAX-RS write JSON with, asks the getters of an object for what it holds.
 
@@ -27,7 +13,8 @@ const isFlag = ({ type }: Field): boolean => type?.is === 'named' && type.name =
 /** `getURL()` is `url`, `isOpen()` is `open`. */
 function propertyOf(method: FunctionCode): string | undefined {
   const { name, parameters, returns, fixed, exported } = method
-  const [, how, rest = ''] = /^(get|is)([A-Z].*)$/.exec(name) ?? []
+  // `getpName()` is made for `pName`.
+  const [, how, rest = ''] = /^(get|is)([A-Z].*|[a-z][A-Z].*)$/.exec(name) ?? []
   const type = returns?.is === 'named' ? returns.name : ''
   // `@JsonProperty("list_separator") abstract String listSeparator()`
   const isNamed =
@@ -39,8 +26,11 @@ function propertyOf(method: FunctionCode): string | undefined {
   // `@JsonGetter("keys") private Map<String, Key> getOldKeys()`
   if (!how || !isGetter || !returns || !(exported || isNamed) || fixed || parameters.length > 0)
     return undefined
-  return rest.replace(/^[A-Z]+/, (start) => start.toLowerCase())
+  return decapitalized(rest)
 }
+
+/** `getURL()` is about `url`, and `getPName()` about `pname`. */
+const decapitalized = (name: string) => name.replace(/^[A-Z]+/, (start) => start.toLowerCase())
 
 const sameName = (one: string, other: string) => one.toLowerCase() === other.toLowerCase()
 
@@ -80,15 +70,28 @@ function namedByCreator({ methods }: TypeCode, { name, marks }: Field): Mark[] {
   const named = makers.flatMap(({ parameters }) =>
     parameters.flatMap((one) => (one.name === name ? (markOf(one, 'JsonProperty') ?? []) : [])),
   )
-  // Whether a parameter is required says nothing of answers.
-  return named
-    .slice(0, 1)
-    .map((mark) => ({ ...mark, args: mark.args.filter((one) => !one.name || one.name === 'value') }))
-    .filter(({ args }) => args.length > 0)
+  return named.slice(0, 1).flatMap((mark) => {
+    const isNeeded = plain(namedArgument(mark.args, 'required')) === true
+    const args = mark.args.filter((one) => !one.name || one.name === 'value')
+    return [...(args.length > 0 ? [{ ...mark, args }] : []), ...(isNeeded ? [needed] : [])]
+  })
 }
+/** Jackson makes nothing without it. */
+const needed: Mark = { name: 'NonNull', args: [], line: 0 }
+
+/** What stands above a type for JSON holds for those that build on it. */
+export function saidAbove(owner: TypeCode, above: readonly TypeCode[]): TypeCode {
+  const said = above.flatMap(({ marks }) => marks.filter(({ name }) => isInherited.test(name)))
+  const more = said.filter(
+    ({ name }, at) => !markOf(owner, name) && said.findIndex((one) => one.name === name) === at,
+  )
+  const whole = hiddenAbove(owner, above)
+  return more.length > 0 ? { ...whole, marks: [...whole.marks, ...more] } : whole
+}
+const isInherited = /^Json(?:Include|AutoDetect)$/
 
 /** What hides a getter holds for whatever overrides it: `@JsonIgnore public abstract String getCategory();` */
-export function hiddenAbove(owner: TypeCode, above: readonly TypeCode[]): TypeCode {
+function hiddenAbove(owner: TypeCode, above: readonly TypeCode[]): TypeCode {
   const hidden = new Set(
     above.flatMap(({ methods }) =>
       methods.filter((one) => markOf(one, 'JsonIgnore')).map(({ name }) => name),
@@ -103,17 +106,31 @@ export function hiddenAbove(owner: TypeCode, above: readonly TypeCode[]): TypeCo
   return { ...owner, methods }
 }
 
+/** `@JsonIgnoreProperties({ "owner" })` above a class or a field */
+export const namesIgnored = (of: { marks: readonly Mark[] }): string[] =>
+  textsIn(markOf(of, 'JsonIgnoreProperties'))
+
+export function textsIn(mark: Mark | undefined): string[] {
+  const said = argumentOf(mark, 'value')
+  return (said?.is === 'list' ? said.items : [said]).map(plain).filter((one) => typeof one === 'string')
+}
+
 /** An override may hide what the type above shows: `@JsonIgnore @Override public Long getLastModified()`. */
-export const hiddenByBean = ({ methods }: TypeCode, spelling: string | undefined): readonly string[] =>
-  methods.flatMap((one) => {
+export const hiddenByBean = (owner: TypeCode, spelling: string | undefined): readonly string[] => [
+  ...namesIgnored(owner),
+  ...owner.methods.flatMap((one) => {
     const name = markOf(one, 'JsonIgnore') && propertyOf(one)
     return name ? [spelling ? respelled(name, spelling) : name] : []
-  })
+  }),
+]
 
 /** All that is written of an object, with what the program's own constraints ask of it. */
 export function writtenOfBean(owner: TypeCode, habits: Habits): readonly Field[] {
-  const { refusingNull, knowsParameters } = habits
-  const all = fieldsOfBean(owner, habits).map((field) => {
+  const { refusingNull, knowsParameters, views } = habits
+  const shown = fieldsOfBean(owner, habits)
+    .filter((field) => !views || isSeen(field, owner, views))
+    .map(writtenLike)
+  const all = shown.map((field) => {
     const named = knowsParameters ? namedByCreator(owner, field) : []
     return named.length > 0 ? { ...field, marks: [...field.marks, ...named] } : field
   })
@@ -126,9 +143,28 @@ export function writtenOfBean(owner: TypeCode, habits: Habits): readonly Field[]
   })
 }
 
+/** `@JsonSerialize(as = Place.class) Object place` */
+function writtenLike(field: Field): Field {
+  const like = namedArgument(markOf(field, 'JsonSerialize')?.args ?? [], 'as')
+  return like?.is === 'type' ? { ...field, type: like.type } : field
+}
+
+/** `@JsonView(Views.Short.class)`, above a field or for all of a class */
+function isSeen(field: Field, owner: TypeCode, views: ReadonlySet<string>): boolean {
+  const said = argumentOf(markOf(field, 'JsonView') ?? markOf(owner, 'JsonView'), 'value')
+  const all = said?.is === 'list' ? said.items : [said]
+  return all.some(
+    (one) => one?.is === 'type' && one.type.is === 'named' && views.has(one.type.name.split('.').at(-1)!),
+  )
+}
+
 /** A getter may say more of a field, or have none. */
-function fieldsOfBean(owner: TypeCode, { hasAllFields }: Habits): readonly Field[] {
+function fieldsOfBean(owner: TypeCode, { hasAllFields, hasOnlyFields, language }: Habits): readonly Field[] {
+  const detected = JSON.stringify(markOf(owner, 'JsonAutoDetect')?.args ?? '')
+  const isClosedToGetters =
+    hasOnlyFields || /"getterVisibility"(?:(?!"name":"\w+Visibility").)*"NONE"/.test(detected)
   const getters = owner.methods.flatMap((method) => {
+    if (isClosedToGetters && !markOf(method, 'JsonProperty', 'JsonGetter', 'JsonAnyGetter')) return []
     const name = propertyOf(method)
     return name === undefined ? [] : [{ name, method }]
   })
@@ -147,7 +183,12 @@ function fieldsOfBean(owner: TypeCode, { hasAllFields }: Habits): readonly Field
         return isSet(field, owner)
           ? { ...field, marks: [...field.marks, onlyTaken] }
           : { ...field, hidden: true }
-      return open !== undefined && isRead ? renamed(field, open) : field
+      if (open !== undefined && isRead) return renamed(field, open)
+      // What Lombok makes for `pName` is `getPName()`.
+      const name = isRead && !language ? decapitalized(capital(field.name)) : field.name
+      return name === field.name || field.marks.some((one) => showsField.test(one.name))
+        ? field
+        : { ...field, name }
     }
     const { returns, marks } = getter.method
     told.add(getter.method)
@@ -164,20 +205,32 @@ function fieldsOfBean(owner: TypeCode, { hasAllFields }: Habits): readonly Field
       ? field.marks.filter(({ name }) => name !== 'JsonIgnore')
       : field.marks
     const whole = { ...shown, marks: [...own, ...marks], ...(returns && { type: returns }) }
-    return sameName(getter.name, field.name) ? whole : renamed(whole, getter.name)
+    const isCalledSo = field.exported || (language && sameName(getter.name, field.name))
+    return isCalledSo ? whole : { ...whole, name: getter.name }
   })
   const isTaken = (name: string) =>
     owner.methods.some(
       (one) =>
         sameName(one.name, `set${name}`) && (one.exported || markOf(one, 'JsonProperty', 'JsonSetter')),
     )
-  const more = getters.flatMap(({ name, method: { returns, marks, doc } }): Field[] =>
-    returns
-      ? [{ name, type: returns, marks, ...(!isTaken(name) && { computed: true }), ...(doc && { doc }) }]
-      : [],
-  )
+  const more = getters.flatMap(({ name, method }): Field[] => {
+    const { returns, marks, doc } = method
+    const value = madeBy(method)
+    const own = { ...(!isTaken(name) && { computed: true }), ...(doc && { doc }), ...(value && { value }) }
+    return returns ? [{ name, type: returns, marks, ...own }] : []
+  })
   return [...fields, ...more.filter((_, index) => !told.has(getters[index]!.method))]
 }
+
+/** `getFullName() { return first + " " + last; }` is never null. */
+function madeBy({ body }: FunctionCode): Expression | undefined {
+  const [only] = body
+  const value = only?.is === 'return' ? only.value : undefined
+  const isMade = value?.is === 'call' ? value.makes : /^(?:text|joined|list|object)$/.test(value?.is ?? '')
+  return isMade ? value : undefined
+}
+
+const capital = (name: string) => name.charAt(0).toUpperCase() + name.slice(1)
 
 const renamed = (field: Field, name: string): Field => ({
   ...field,
@@ -211,10 +264,18 @@ function argumentFor(given: string | undefined, { methods, fields }: TypeCode): 
 }
 
 /** What stands for a choice: its name, or what `@JsonValue` means. */
-export function choiceOfBean({ name, value }: Field, owner: TypeCode): string | number | undefined {
-  const method = valueIn(owner)
+export function choiceOfBean(
+  { name, value }: Field,
+  owner: TypeCode,
+  spelling?: string,
+): string | number | undefined {
+  const writer = spelling === 'text' ? owner.methods.find((one) => one.name === 'toString') : undefined
+  const method = valueIn(owner) ?? writer
   const field = owner.fields.find((one) => markOf(one, 'JsonValue'))
-  if (!method && !field) return name
+  if (!method && !field) {
+    const names = owner.fields.flatMap((one) => (one.fixed && one.value?.is === 'list' ? one.name : []))
+    return spelling === 'index' ? names.indexOf(name) : spelling ? respelled(name, spelling) : name
+  }
   const given = field?.name ?? (method && fieldGiven(method))
   const said = given && value?.is === 'list' ? plain(value.items[argumentFor(given, owner)]) : undefined
   if (typeof said === 'string' || typeof said === 'number') return said
@@ -228,99 +289,6 @@ export const chosenOfBean = (owner: TypeCode): Type | undefined =>
   shapeOf(owner) === 'OBJECT'
     ? { is: 'object', fields: fieldsOfBean(owner, {}).filter(({ fixed }) => !fixed) }
     : (valueIn(owner)?.returns ?? owner.fields.find((one) => markOf(one, 'JsonValue'))?.type)
-
-/** `@JsonFormat(shape = JsonFormat.Shape.OBJECT)` */
-export function shapeOf(one: { marks: readonly Mark[] }): string | undefined {
-  const said = namedArgument(markOf(one, 'JsonFormat')?.args ?? [], 'shape')
-  return said?.is === 'member' || said?.is === 'name' ? said.name : undefined
-}
-
-const kindsWritten: Record<string, JsonObject> = {
-  String: string,
-  Number: number,
-  Boolean: boolean,
-  Object: {},
-  POJO: {},
-  // Some JSON that was kept as a text.
-  Raw: anything,
-  RawValue: anything,
-}
-
-/** `json.writeNumber(type.getCode())`, where a serializer writes nothing else, or an object field by field */
-export function writtenIn({ methods }: TypeCode): JsonObject {
-  const body = methods.find(({ name }) => name === 'serialize')?.body
-  const all = [...callsIn(body)]
-  // `super.serialize(…)` may write something else.
-  if (all.some(({ name }) => name === 'serialize')) return {}
-  const calls = all.filter(({ name }) => /^write(?!Null$)/.test(name))
-  if (calls[0]?.name === 'writeStartObject') return objectIn(calls.slice(1))
-  const [only = {}, another] = new Set(
-    calls.map(({ name }) => kindsWritten[name.slice('write'.length)] ?? {}),
-  )
-  return another ? {} : only
-}
-
-/** `json.writeStringField("id", …)`, `json.writeFieldName("id"); json.writeString(…)` */
-function objectIn(calls: readonly { name: string; args: readonly Argument[] }[]): JsonObject {
-  const properties: Record<string, JsonObject> = {}
-  let named: string | undefined
-  for (const [at, { name, args }] of calls.entries()) {
-    if (name === 'writeEndObject') return at === calls.length - 1 ? { type: 'object', properties } : {}
-    const [, kind = '', isField] = /^write(\w+?)(Field)?$/.exec(name) ?? []
-    const said = plain(args[0]?.value)
-    if (name === 'writeFieldName' && typeof said === 'string') {
-      named = said
-      continue
-    }
-    const key = isField ? said : named
-    if (typeof key !== 'string' || !Object.hasOwn(kindsWritten, kind)) return {}
-    properties[key] = kindsWritten[kind]!
-    named = undefined
-  }
-  return {}
-}
-
-/** `class ToText extends StdConverter<ShopName, String> { String convert(ShopName name) }` */
-function convertedIn({ methods }: TypeCode): JsonObject {
-  const type = methods.find(({ name }) => name === 'convert')?.returns
-  const name = type?.is === 'named' ? type.name : ''
-  if (name === 'String' || name === 'UUID') return string
-  return /^(?:Integer|Long|Double|BigDecimal)$/.test(name) ? number : name === 'Boolean' ? boolean : {}
-}
-
-/** `@JsonSerialize(using = MoneySerializer.class)`, `@JsonSerialize(converter = ToText.class)`, above a field or a class */
-export function serializerOf(of: { marks: readonly Mark[] }): Writing | undefined {
-  const args = markOf(of, 'JsonSerialize')?.args ?? []
-  for (const [name, as] of [
-    ['using', writtenIn],
-    ['converter', convertedIn],
-  ] as const) {
-    const said = namedArgument(args, name)
-    const type = said?.is === 'type' ? said.type : undefined
-    if (type?.is !== 'named' || writesAsUsual.test(type.name)) continue
-    return { type, as, ...(/^ToString(?:Serializer|SerializerBase)$/.test(type.name) && { known: string }) }
-  }
-  return undefined
-}
-/** Of the package that knows these types. */
-const writesAsUsual =
-  /^(?:LocalDate|LocalTime|LocalDateTime|Instant|ZonedDateTime|OffsetDateTime|Duration|UUID)Serializer$/
-
-/** `@JsonSerialize(…)`, `@JsonFormat(pattern = "yyyy-MM-dd HH:mm")` */
-export function writtenAs(field: Field): Pick<Property, 'instead' | 'by'> {
-  const by = serializerOf(field)
-  if (by) return { by }
-  if (markOf(field, 'JsonRawValue')) return { instead: anything }
-  const pattern = textArgument(markOf(field, 'JsonFormat', 'JSONField'), 'pattern', 'format')
-  const shape = shapeOf(field)
-  const isNumber = /^(?:[Ll]ong|[Ii]nt(?:eger)?|[Ss]hort|[Dd]ouble|[Ff]loat|Big\w+)$/.test(
-    field.type?.is === 'named' ? field.type.name : '',
-  )
-  if (shape === 'STRING' && isNumber) return { instead: string }
-  if (/^NUMBER/.test(shape ?? '') && !isNumber) return { instead: int64 }
-  if (pattern === undefined) return {}
-  return { instead: pattern === 'yyyy-MM-dd' ? format('date') : string }
-}
 
 /** `@JsonTypeInfo(use = NAME, property = "kind") @JsonSubTypes({ @Type(value = Van.class, name = "van") })` */
 export function kindsOfBean(owner: TypeCode): Kinds | undefined {
@@ -338,6 +306,10 @@ export function kindsOfBean(owner: TypeCode): Kinds | undefined {
   })
   return { ...(isNamed && { tag }), ...(all.length > 0 && { of: all }) }
 }
+
+/** `@JsonTypeName("van") class Van`, where the type above it gives it no other name. */
+export const kindNamed = (kind: TypeCode): string =>
+  textArgument(markOf(kind, 'JsonTypeName'), 'value') ?? kind.name
 
 /** How Jackson spells names by one of its strategies: `PropertyNamingStrategies.SnakeCaseStrategy.class`, `SNAKE_CASE` */
 export function spellingOfBean(strategy: string): string | undefined {

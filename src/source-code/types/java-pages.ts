@@ -1,5 +1,6 @@
 import { isRecord, type JsonObject } from '../../base/record'
 import { boolean, each, int64, integer, string } from './basics'
+import { allWritten } from './given'
 import type { Habits } from './rules'
 
 // Pages of the packages that most stores of Java have.
@@ -22,7 +23,8 @@ const embedded = (more: JsonObject) => (of: JsonObject) => ({
   },
 })
 
-const sort: JsonObject = { type: 'object', properties: each('empty sorted unsorted', boolean) }
+const whole = (properties: JsonObject) => allWritten({ type: 'object', properties })
+const sort = whole(each('empty sorted unsorted', boolean))
 
 /** Where a program writes each `long` as a text, those of a package are, too. */
 const withLongs = (of: JsonObject, long: JsonObject): JsonObject =>
@@ -35,50 +37,55 @@ const withLongs = (of: JsonObject, long: JsonObject): JsonObject =>
 
 const page =
   (items: string, more: JsonObject) =>
-  (of: JsonObject, { long }: Habits['instead'] = {}) => ({
-    type: 'object',
-    properties: { [items]: { type: 'array', items: of }, ...(long ? withLongs(more, long) : more) },
-  })
+  (of: JsonObject, { long }: Habits['instead'] = {}) =>
+    whole({ [items]: { type: 'array', items: of }, ...(long ? withLongs(more, long) : more) })
 
 const ofMybatis = page('records', { total: int64, size: int64, current: int64, pages: int64 })
 
 const ofSlice: JsonObject = {
-  pageable: {
-    type: 'object',
-    properties: {
-      pageNumber: integer,
-      pageSize: integer,
-      offset: int64,
-      ...each('paged unpaged', boolean),
-      sort,
-    },
-  },
+  pageable: whole({
+    pageNumber: integer,
+    pageSize: integer,
+    offset: int64,
+    ...each('paged unpaged', boolean),
+    sort,
+  }),
   sort,
   ...each('number size numberOfElements', integer),
   ...each('first last empty', boolean),
 }
 
-const metadata: JsonObject = {
-  type: 'object',
-  properties: each('size number totalElements totalPages', int64),
-}
+const metadata = whole(each('size number totalElements totalPages', int64))
 
 const envelope = (more: JsonObject) => (of: JsonObject) => ({
   type: 'object',
   properties: { ...more, data: of },
 })
 
+/** By the packages that have them; where several have one of a name, the first is the usual one. */
 export const javaPages = {
   'com.baomidou.mybatisplus.extension.api.R': envelope({ code: int64, msg: string }),
-  Page: page('content', { ...ofSlice, totalElements: int64, totalPages: integer }),
-  Slice: page('content', ofSlice),
-  EntityModel: (of: JsonObject) => ({ allOf: [of, linked] }),
-  CollectionModel: embedded({}),
-  PagedModel: embedded({ page: metadata }),
+  'org.springframework.data.domain.Page': page('content', {
+    ...ofSlice,
+    totalElements: int64,
+    totalPages: integer,
+  }),
+  'org.springframework.data.domain.PageImpl': page('content', {
+    ...ofSlice,
+    totalElements: int64,
+    totalPages: integer,
+  }),
+  'org.springframework.data.domain.Slice': page('content', ofSlice),
+  'org.springframework.hateoas.EntityModel': (of: JsonObject) => ({ allOf: [of, linked] }),
+  'org.springframework.hateoas.CollectionModel': embedded({}),
+  'org.springframework.hateoas.PagedModel': embedded({ page: metadata }),
   'org.springframework.data.web.PagedModel': page('content', { page: metadata }),
-  IPage: ofMybatis,
+  'com.baomidou.mybatisplus.core.metadata.IPage': ofMybatis,
   'com.baomidou.mybatisplus.extension.plugins.pagination.Page': ofMybatis,
-  PageInfo: page('list', {
+  // It is a list, whatever else it knows.
+  'com.github.pagehelper.Page': (of: JsonObject) => ({ type: 'array', items: of }),
+  'com.github.pagehelper.PageSerializable': page('list', { total: int64 }),
+  'com.github.pagehelper.PageInfo': page('list', {
     total: int64,
     ...each('pageNum pageSize size pages prePage nextPage navigatePages', integer),
     ...each('navigateFirstPage navigateLastPage', integer),

@@ -18,24 +18,26 @@ import {
   namedArgument,
   number,
   plain,
-  respelled,
   string,
   textArgument,
 } from './basics'
 import {
   choiceOfBean,
   chosenOfBean,
-  hiddenAbove,
   hiddenByBean,
+  kindNamed,
   kindsOfBean,
-  serializerOf,
-  shapeOf,
+  namesIgnored,
+  saidAbove,
   spellingOfBean,
+  textsIn,
   writerOfBean,
-  writtenAs,
   writtenOfBean,
 } from './java-beans'
+import { mayBeNull, omitsOf } from './java-inclusion'
+import { saidElsewhere } from './java-mixins'
 import { javaPages, linked } from './java-pages'
+import { serializerOf, shapeOf, writtenAs } from './java-serializers'
 import type { TypeRules } from './rules'
 
 const isText = (field: Field) =>
@@ -88,14 +90,6 @@ function groupsOf(field: Field): readonly string[] | undefined {
   })
 }
 
-/** `@JsonIgnoreProperties({ "owner" })` above a class or a field */
-function namesIgnored(of: { marks: readonly Mark[] }): unknown[] {
-  const ignored = argumentOf(markOf(of, 'JsonIgnoreProperties'), 'value')
-  return (ignored?.is === 'list' ? ignored.items : [ignored])
-    .map(plain)
-    .filter((one) => typeof one === 'string')
-}
-
 export const javaTypes: TypeRules = {
   basics: {
     ...each(
@@ -113,6 +107,7 @@ export const javaTypes: TypeRules = {
     ...each('double Double', double),
     ...each('BigDecimal Number', number),
     ...each('byte[]', format('byte')),
+    'char[]': string,
     SseEmitter: string,
     Void: { type: 'null' },
     ...each(
@@ -148,7 +143,7 @@ export const javaTypes: TypeRules = {
   wraps: javaPages,
   holds: {
     ...each(
-      'ResponseEntity HttpEntity RequestEntity HttpResponse MutableHttpResponse Mono Single Maybe CompletableFuture CompletionStage Future Callable DeferredResult Uni RestResponse Optional',
+      'ResponseEntity HttpEntity RequestEntity HttpResponse MutableHttpResponse Mono Single Maybe CompletableFuture CompletionStage Future Callable DeferredResult Uni RestResponse Optional ServerSentEvent',
       'itself',
     ),
     ...each(
@@ -161,12 +156,15 @@ export const javaTypes: TypeRules = {
     ),
   },
   written: writtenOfBean,
-  below: hiddenAbove,
+  mixed: saidElsewhere,
+  below: saidAbove,
   hides: hiddenByBean,
   writer: writerOfBean,
   converter: serializerOf,
   chosen: chosenOfBean,
   kinds: kindsOfBean,
+  kindNamed,
+  isUnseen: (owner) => markOf(owner, 'JsonIgnoreType') !== undefined,
   property(field, owner) {
     if (field.fixed || field.hidden || markOf(field, ...hiding)) return undefined
     const ignored = namesIgnored(owner).includes(field.name)
@@ -176,8 +174,12 @@ export const javaTypes: TypeRules = {
       (name) => ignored && plain(namedArgument(ignored.args, name)) === true,
     )
     if (ignored && !isOnlyWritten && !isOnlyTaken) return undefined
-    const access = markOf(field, 'JsonProperty')?.args.find(({ name }) => name === 'access')?.value
-    const isWriteOnly = isOnlyTaken || (access?.is === 'member' && access.name === 'WRITE_ONLY')
+    const shown = markOf(owner, 'JsonIncludeProperties')
+    if (shown && !textsIn(shown).includes(field.name)) return undefined
+    const access = namedArgument(markOf(field, 'JsonProperty')?.args ?? [], 'access')
+    const way = access?.is === 'member' || access?.is === 'name' ? access.name : undefined
+    const isWriteOnly = isOnlyTaken || way === 'WRITE_ONLY'
+    const isReadOnly = field.computed || isOnlyWritten || way === 'READ_ONLY'
     const own = markOf(field, 'JsonProperty') ?? markOf(field, 'JsonGetter', 'JsonbProperty')
     const held = owner.fields.find((one) => one.name === field.name)?.type
     const name = textArgument(
@@ -185,11 +187,20 @@ export const javaTypes: TypeRules = {
       'value',
     )
     const groups = groupsOf(field)
+    const isAsked = markOf(field, ...needing, 'NonNull') !== undefined
+    const flat = markOf(field, 'JsonUnwrapped')
     return {
       name: name ?? field.name,
-      required: Boolean(markOf(field, ...needing, 'NonNull')),
+      ...(name !== undefined && { isNamed: true }),
+      // Answers have each property, unless one is left out.
+      required: isAsked || !isWriteOnly,
+      isGiven: !isAsked,
+      ...(mayBeNull(field) && { isNullable: 'answered' }),
+      omits: omitsOf(field) ?? omitsOf(owner),
       ...(groups && { groups }),
-      isFlat: Boolean(markOf(field, 'JsonUnwrapped', 'JsonAnyGetter')),
+      isUnchecked: !markOf(field, 'Valid'),
+      isFlat: Boolean(flat ?? markOf(field, 'JsonAnyGetter')),
+      ...(flat && { around: ['prefix', 'suffix'].map((one) => plain(namedArgument(flat.args, one)) ?? '') }),
       without: namesIgnored(field),
       ...writtenAs(field),
       ...(held && held !== field.type && { held }),
@@ -197,7 +208,7 @@ export const javaTypes: TypeRules = {
         ...described(field.doc),
         ...javaLimits(field),
         ...(isWriteOnly && { writeOnly: true }),
-        ...((field.computed || isOnlyWritten) && { readOnly: true }),
+        ...(isReadOnly && { readOnly: true }),
       },
     }
   },
@@ -209,6 +220,6 @@ export const javaTypes: TypeRules = {
     const own = textArgument(markOf(field, 'JsonProperty'), 'value')
     if (own !== undefined) return own
     if (!field.fixed || field.value?.is !== 'list' || shapeOf(owner) === 'OBJECT') return undefined
-    return choices ? respelled(field.name, choices) : choiceOfBean(field, owner)
+    return choiceOfBean(field, owner, choices)
   },
 }

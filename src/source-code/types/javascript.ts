@@ -17,6 +17,7 @@ import {
   plain,
   string,
 } from './basics'
+import { withSent } from './given'
 import type { TypeRules } from './rules'
 
 const first = (mark: Mark) => plain(mark.args[0]?.value)
@@ -76,6 +77,19 @@ const mayFindNone = (field: Field, relation: Mark | undefined): boolean =>
     relation.args.some(({ value }) => says(value, 'nullable', true)) ||
     (relation.name === 'OneToOne' && !markOf(field, 'JoinColumn')))
 
+/** Databases hand these over as texts, so that no digit is lost: `@Column('decimal') price: number` */
+const isExact = /"(?:decimal|numeric|dec|fixed|bigint|int8|money)"/
+
+function writtenAsText(field: Field, column: Mark | undefined): boolean {
+  const said = JSON.stringify(column?.args ?? '')
+  return (
+    field.type?.is === 'named' &&
+    field.type.name === 'number' &&
+    isExact.test(said) &&
+    !said.includes('"transformer"')
+  )
+}
+
 export const javascriptTypes: TypeRules = {
   writer: { method: 'toJSON' },
   basics: {
@@ -124,11 +138,17 @@ export const javascriptTypes: TypeRules = {
       says(column, 'nullable', true) || kept?.name === 'DeleteDateColumn' || mayFindNone(field, isApart)
     // `@Column({ type: 'jsonb' }) settings: any`
     const isData = /"(?:simple-)?jsonb?"/.test(JSON.stringify(markOf(field, 'Column')?.args ?? ''))
-    const isOptional = field.optional && !isNullable
+    // No column keeps it: `@Entity() class Post { isMine: boolean }`
+    const isBeside =
+      field.marks.length === 0 &&
+      owner.marks.some(({ name }) => name === 'Entity') &&
+      !owner.methods.some(({ marks }) => marks.some(({ name }) => name === 'AfterLoad'))
+    const isOptional = (field.optional && !isNullable) || isBeside
     return {
       name: field.name,
       isNullable,
       ...(isApart && { isRelated: !isApart.args.some(({ value }) => says(value, 'eager', true)) }),
+      ...(writtenAsText(field, kept) && { instead: withSent(string, number) }),
       ...(isData && field.type && isVague(field.type) && { instead: anything }),
       required: !(isOptional || optional || isApart || saysNot || (field.value && owner.sort === 'class')),
       schema: {

@@ -18,10 +18,18 @@ import {
 } from './basics'
 import type { TypeRules } from './rules'
 
+/** `#[Assert\\Choice(['asc', 'desc'])]`, unless several of them may come */
+function choicesIn({ args }: Mark): JsonObject | undefined {
+  const list = namedArgument(args, 'choices') ?? args.find(({ name }) => name === undefined)?.value
+  const said = list?.is === 'list' && !namedArgument(args, 'multiple') ? list.items.map(plain) : []
+  return said.length > 0 && !said.includes(undefined) ? { enum: said } : undefined
+}
+
 const known: Record<string, (mark: Mark) => JsonObject | undefined> = {
   Email: () => ({ format: 'email' }),
   Url: () => ({ format: 'uri' }),
   Uuid: () => ({ format: 'uuid' }),
+  Choice: choicesIn,
   Positive: () => ({ exclusiveMinimum: 0 }),
   PositiveOrZero: () => ({ minimum: 0 }),
   Length: (mark) => ({

@@ -15,6 +15,18 @@ import {
   someFields,
   string,
 } from './basics'
+import { withSent } from './given'
+import {
+  aliasIn,
+  describedIn,
+  heldAlone,
+  isLeftOut,
+  readsOtherwise,
+  spellingOf,
+  takesMore,
+  writerOf,
+  writerOfAll,
+} from './pydantic'
 import type { TypeRules } from './rules'
 
 const limitNames: Record<string, string> = {
@@ -58,14 +70,8 @@ export const hasDefault = (value: Expression | undefined): boolean => {
 }
 
 /** `uuid: NotRequired[str]` */
-const isLeftOut = /(?:^|\.)NotRequired$/
+const mayBeMissing = /(?:^|\.)NotRequired$/
 const nameOf = (type: Type): string => (type.is === 'named' ? type.name : '')
-
-const calledIn = (type: Type | undefined): Extract<Expression, { is: 'call' }> | undefined => {
-  const rest = type?.is === 'named' && type.name === 'Annotated' ? type.of.slice(1) : []
-  for (const one of rest) if (one.is === 'of-value' && one.value.is === 'call') return one.value
-  return undefined
-}
 
 function computedField({ name, returns, marks, doc }: FunctionCode): Field[] {
   const mark = marks.find((one) => /(?:^|\.)computed_field$/.test(one.name))
@@ -80,6 +86,10 @@ function computedField({ name, returns, marks, doc }: FunctionCode): Field[] {
   ]
 }
 
+/** `note: str | None` is `note: str | None = None`. */
+const withoutNeed = (field: Field): Field =>
+  field.type?.is === 'nullable' && !field.value ? { ...field, value: { is: 'constant', value: null } } : field
+
 /** A part of a long list, with how many there are and where in it this stands. */
 const pageOf = (place: Record<string, JsonObject>) => (of: JsonObject) => {
   const properties = { items: { type: 'array', items: of }, total: integer, ...place }
@@ -91,7 +101,7 @@ export const pythonTypes: TypeRules = {
     ...each('str SecretStr StrictStr constr pathlib.Path FilePath DirectoryPath', string),
     ...each('int conint StrictInt PositiveInt NonNegativeInt NegativeInt NonPositiveInt', integer),
     ...each(
-      'float Decimal decimal.Decimal confloat StrictFloat FiniteFloat PositiveFloat NonNegativeFloat NegativeFloat NonPositiveFloat',
+      'float confloat StrictFloat FiniteFloat PositiveFloat NonNegativeFloat NegativeFloat NonPositiveFloat',
       number,
     ),
     ...each('bool StrictBool', boolean),
@@ -107,6 +117,8 @@ export const pythonTypes: TypeRules = {
     ...each('UUID uuid.UUID UUID1 UUID3 UUID4 UUID5 UUID7', format('uuid')),
     ...each('EmailStr pydantic.EmailStr', format('email')),
     ...each('HttpUrl AnyUrl AnyHttpUrl', format('uri')),
+    // It comes as a text, and is written as what stood in that.
+    ...each('Json pydantic.Json', withSent(anything, string)),
     None: { type: 'null' },
     ...each('Any typing.Any JsonValue', anything),
   },
@@ -132,27 +144,44 @@ export const pythonTypes: TypeRules = {
       ? 'rest_framework.serializers.ModelSerializer'
       : undefined,
   // `@computed_field` stands above a property that is written like any field.
-  written: ({ fields, methods }) => [...fields, ...methods.flatMap(computedField)],
-  property(field) {
+  written: (owner, { lacksNulls }) => [
+    ...(lacksNulls && owner.bases.length > 0 ? owner.fields.map(withoutNeed) : owner.fields),
+    ...owner.methods.flatMap(computedField),
+  ],
+  readsOtherwise,
+  takesMore,
+  writtenAs: heldAlone,
+  writer(owner) {
+    const method = writerOfAll(owner)
+    return method === undefined ? undefined : { method }
+  },
+  property(field, owner, isSent = false) {
     if (field.hidden) return undefined
     if (field.computed) return { name: field.name, required: true, isGiven: true, schema: { readOnly: true } }
     // Stores and serializers describe their fields by calls.
-    if (!field.type) return field.value?.is === 'call' ? { name: field.name, required: false } : undefined
+    if (!field.type) {
+      if (field.value?.is !== 'call') return undefined
+      // `kind = fields.Str(data_key='type')`
+      const key = plain(namedArgument(field.value.args, 'data_key'))
+      return { name: typeof key === 'string' ? key : field.name, required: false }
+    }
     if (field.type.is === 'named' && /ClassVar$/.test(field.type.name)) return undefined
     if (/^(?:model_config|__\w+__)$/.test(field.name)) return undefined
-    const said = field.value?.is === 'call' ? field.value : calledIn(field.type)
+    const said = field.value?.is === 'call' ? field.value : describedIn(field.type)
     // Related rows are no part of a row's own data.
     if (said?.to.is === 'name' && /^[Rr]elationship$/.test(said.to.name)) return undefined
     const args = said?.args ?? []
-    const alias = plain(namedArgument(args, 'alias') ?? namedArgument(args, 'serialization_alias'))
+    if (!isSent && isLeftOut(args)) return undefined
+    const method = isSent ? undefined : writerOf(field, owner)
     const usual = field.value?.is === 'call' ? undefined : plain(field.value)
-    const isLeft = isLeftOut.test(nameOf(field.type))
+    const isLeft = mayBeMissing.test(nameOf(field.type))
     return {
-      name: typeof alias === 'string' ? alias : field.name,
+      name: aliasIn(args, isSent) ?? field.name,
       // `Annotated[str | None, Field(default=None)]`
       // An answer has each field; where nothing was set, it has the default.
       required: !isLeft,
       isGiven: !isLeft && hasDefault(field.value ?? said),
+      ...(method !== undefined && { method }),
       schema: {
         ...described(field.doc),
         ...(usual !== undefined && usual !== null && { default: usual }),
@@ -160,19 +189,30 @@ export const pythonTypes: TypeRules = {
       },
     }
   },
-  // `model_config = ConfigDict(alias_generator=to_camel)`, or the same in a class within.
-  spelling: ({ fields, inner }) => {
-    const config = inner.find(({ name }) => name === 'Config')?.fields ?? []
-    const said = JSON.stringify([...fields.filter(({ name }) => name === 'model_config'), ...config])
-    const how = /"alias_generator".*?"(?:\w*to_?)?(?:lower_?)?(camel|pascal)/i.exec(said)?.[1]?.toLowerCase()
-    return how && `${how}Case`.replace(/^p/, 'P')
+  spelling: spellingOf,
+  choice(field, owner) {
+    const said = plain(field.value?.is === 'list' ? field.value.items[0] : field.value)
+    if (typeof said === 'string' || typeof said === 'number') return said
+    const isAuto = field.value?.is === 'call' && /^auto$/.test(calledName(field.value))
+    return isAuto ? numbered(field, owner) : undefined
   },
-  choice: ({ name, value }) => {
-    const found = plain(value)
-    if (typeof found === 'string' || typeof found === 'number') return found
-    // `auto()` numbers them, or names them in an enumeration of texts.
-    return value ? name.toLowerCase() : undefined
-  },
+}
+
+const calledName = ({ to }: Extract<Expression, { is: 'call' }>) =>
+  to.is === 'name' || to.is === 'member' ? to.name : ''
+
+/** `small = auto()` counts on, unless the enumeration is one of texts. */
+function numbered(field: Field, { bases, fields }: TypeCode): string | number {
+  const names = bases.map((one) => nameOf(one).split('.').at(-1)!)
+  if (!names.every((name) => /^(?:Int)?(?:Enum|Flag)$|^int$|^str$/.test(name)))
+    return field.name.toLowerCase()
+  let last = 0
+  for (const { name, value } of fields) {
+    const said = plain(value)
+    last = typeof said === 'number' ? said : last + 1
+    if (name === field.name) break
+  }
+  return names.includes('str') ? `${last}` : last
 }
 
 /** Classes of packages that models build on for what they can do, and fields and forms of which the code tells all. */
@@ -180,10 +220,15 @@ export const bringsNoFields =
   /(?:^|\.)(?:object|ABC|Generic|Protocol|TypedDict|NamedTuple|Struct|Model|Schema|Serializer|Enum|AsyncAttrs|MappedAsDataclass|\w*(?:Mixin|BaseModel|GenericModel|SQLModel|DeclarativeBase|Settings|Form|Field|View|QuerySet|Manager|Exception))$/
 
 /** What a model takes over from one above it: spelled as it spells all, and without what it names anew by an alias. */
-export function inheritedBy(owner: TypeCode, above: JsonObject, spelling: string | undefined): JsonObject {
+export function inheritedBy(
+  owner: TypeCode,
+  above: JsonObject,
+  spelling: string | undefined,
+  isSent: boolean,
+): JsonObject {
   const renamed = owner.fields.filter((field) => {
-    const name = pythonTypes.property(field, owner)?.name
-    return field.type && name !== undefined && name !== field.name
+    const name = pythonTypes.property(field, owner, isSent)?.name
+    return field.type && name !== field.name && !/^(?:model_config|__\w+__)$/.test(field.name)
   })
   if (renamed.length === 0 && !spelling) return above
   const spelled = (name: string) => (spelling && /^[a-z\d]+_/.test(name) ? respelled(name, spelling) : name)

@@ -16,22 +16,33 @@ export interface TypeRules {
   alike?(name: string): string | undefined
   /** The fields that are written of a type, where its methods matter, too. */
   written?(owner: TypeCode, habits: Habits): readonly Field[]
-  /** A field as a property of an object; undefined for one that stays inside. */
-  property(field: Field, owner: TypeCode): Property | undefined
+  /**
+   * A field as a property of an object; undefined for one that stays inside.
+   * @param isSent in a request, where that may differ from an answer
+   */
+  property(field: Field, owner: TypeCode, isSent?: boolean): Property | undefined
+  /** Whether a type itself says that it is read otherwise than it is written. */
+  readsOtherwise?(owner: TypeCode): boolean
+  /** Whether data of a type may have members that it doesn't name. */
+  takesMore?(owner: TypeCode): boolean
   /** Properties of the types above one that it takes out. */
   hides?(owner: TypeCode, spelling: string | undefined): readonly string[]
   /** How the names of all fields are spelled in JSON, where their type says it. */
-  spelling?(owner: TypeCode): string | undefined
+  spelling?(owner: TypeCode, isSent?: boolean): string | undefined
+  /** What a function gives back that isn't here, by its path: `hex.EncodeToString()`. */
+  gives?(path: string): JsonObject | undefined
   /** The usual name of a field in JSON, where the code sets none. */
   usual?(name: string): string
   /** What stands for a choice of an enumeration. */
   choice(field: Field, owner: TypeCode, habits: Habits): string | number | undefined
   /** The type of all choices, where what stands for them can't be told. */
-  chosen?(owner: TypeCode): Type | undefined
+  chosen?(owner: TypeCode, habits: Habits): Type | undefined
   /** The method by which a type writes itself; an open one writes a text, others give what is written. */
   writer?: Writer | readonly Writer[] | ((owner: TypeCode) => Writer | readonly Writer[] | undefined)
   /** The type that all values of this one are turned into before they are written. */
   writtenAs?(owner: TypeCode): Type | undefined
+  /** A type with what other code says of it. */
+  mixed?(owner: TypeCode, habits: Habits): TypeCode
   /** A type with what those that it builds on say of its members. */
   below?(owner: TypeCode, above: readonly TypeCode[]): TypeCode
   /**
@@ -41,6 +52,10 @@ export interface TypeRules {
   converter?(owner: TypeCode, added: () => ReadonlyMap<string, string>): Writing | undefined
   /** The types that one stands for, each under a name of its own in a property that tells them apart. */
   kinds?(owner: TypeCode): Kinds | undefined
+  /** What tells a type from its neighbours, where those say nothing else. */
+  kindNamed?(kind: TypeCode): string
+  /** Nothing that has this type is written. */
+  isUnseen?(owner: TypeCode): boolean
   /** How a choice that holds something is written; without this rule none does. */
   tagged?(owner: TypeCode): Tagging
 }
@@ -52,6 +67,8 @@ export interface Writing {
   as(code: TypeCode): JsonObject | undefined
   /** The same of a class that a package brings. */
   known?: JsonObject
+  /** It writes each item of a list or a map. */
+  each?(item: JsonObject): JsonObject
 }
 
 interface Writer {
@@ -77,18 +94,32 @@ export interface Tagging {
   isBare?: boolean
 }
 
+/** What isn't written of a property: null, also what is empty, or any usual value, such as 0. */
+export type Omits = 'nothing' | 'null' | 'empty' | 'usual'
+
 /** What a program says once of all that it writes as JSON. */
 export interface Habits {
   /** How the names of fields are spelled. */
-  spelling?: string
+  spelling?: string | undefined
   /** How the choices of enumerations are spelled, where they are written by name. */
-  choices?: string
-  /** C#: what isn't written of any property: null, or all usual values, such as 0. */
-  omits?: 'null' | 'usual' | undefined
+  choices?: string | undefined
+  omits?: Omits | undefined
   /** Schemas that replace those of some types within an object, by the names of the types. */
   instead?: Record<string, JsonObject>
-  /** Java: also fields without a getter may be written. */
+  /** Python: requests may leave out what may be null, as pydantic 1 had it. */
+  lacksNulls?: boolean
+  /** Also fields without a getter may be written. */
   hasAllFields?: boolean
+  /** C#: Newtonsoft's package writes, with marks of its own; `false` if it surely doesn't. */
+  isNewtonsoft?: boolean
+  /** Java: getters say nothing. */
+  hasOnlyFields?: boolean
+  /** Java: what other classes say of types that have no annotations, by the names of these. */
+  mixins?: ReadonlyMap<string, TypeCode> | undefined
+  /** Java: the package that writes JSON, if it isn't Jackson. */
+  language?: 'fastjson' | 'fastjson2' | 'gson' | undefined
+  /** Java: the views that an answer shows; what belongs to none of them is left out. */
+  views?: ReadonlySet<string> | undefined
   /** Java: Jackson knows the names of parameters, as Spring Boot has it set up. */
   knowsParameters?: boolean
   /** Java: the program's own constraints that null doesn't fulfil. */
@@ -99,26 +130,36 @@ export type Holding = 'itself' | 'list' | 'map' | 'nullable'
 
 export interface Property {
   name: string
+  /** The code says that name itself. */
+  isNamed?: boolean
   required: boolean
   /** It is always written in answers, but requests are not checked for it. */
   isGiven?: boolean
   /** The groups of constraints that require it in requests; undefined for one that is always required. */
   groups?: readonly string[]
+  /** Nobody checks whether what it holds is whole. */
+  isUnchecked?: boolean
   /** It is written as this, whatever its type says. */
   instead?: JsonObject
+  /** The method of its type that gives what is written. */
+  method?: string
   by?: Writing
   /** The type of the field behind a getter, where the getter's own type is unknown. */
   held?: Type
   /** What else is said of it: limits, a description, its format. */
   schema?: JsonObject
-  /** It may be null, though its type does not say so. */
-  isNullable?: boolean
-  /** It is left out where it is null, or has any usual value. */
-  omits?: Habits['omits']
+  /** It may be null, though its type does not say so; some fields only in answers. */
+  isNullable?: boolean | 'answered'
+  /** A request has to bring something else than null for it, whatever its type says. */
+  refusesNull?: boolean
+  /** Where that is something else than for all others. */
+  omits?: Omits | undefined
   /** The spelling of its choices, where this field writes them by name, whatever its type says. */
   choices?: string
   /** Its members belong to the object around it. */
   isFlat?: boolean
+  /** What the names of these members begin and end with there. */
+  around?: readonly unknown[]
   /** It holds rows of another table, which are there only if the program asks for them. */
   isRelated?: boolean
   /** The members that are left out of what it holds. */

@@ -1,5 +1,5 @@
 import type { JsonObject } from '../../base/record'
-import { type Field, type Mark, named } from '../code'
+import { type Field, type Mark, named, type TypeCode } from '../code'
 import {
   anything,
   binary,
@@ -25,6 +25,12 @@ function serde(of: { marks: readonly Mark[] }, name: string, by = 'serde'): stri
     if (mark.name !== by) continue
     const value = plain(namedArgument(mark.args, name))
     if (typeof value === 'string') return value
+    // `rename_all(serialize = "camelCase", deserialize = "snake_case")`
+    const both = mark.args.flatMap(({ value: one }) =>
+      one.is === 'call' && one.to.is === 'name' && one.to.name === name ? [one.args] : [],
+    )[0]
+    const written = both && plain(namedArgument(both, 'serialize'))
+    if (typeof written === 'string') return written
     if (mark.args.some((one) => !one.name && one.value.is === 'name' && one.value.name === name)) return true
   }
   return undefined
@@ -61,7 +67,8 @@ const nameOf = (field: Field, style: string | true | undefined) => {
     serde(field, 'value', 'field') ??
     serde(field, 'name', 'field')
   if (typeof own === 'string') return own
-  return typeof style === 'string' ? respelled(field.name, style) : field.name.replace(/^r#/, '')
+  const name = field.name.replace(/^r#/, '')
+  return typeof style === 'string' ? respelled(name, style) : name
 }
 
 const typeNamed = (name: string | true | undefined) =>
@@ -119,6 +126,24 @@ function numberOf(field: Field, fields: readonly Field[]): number {
 const derivesOf = ({ marks }: { marks: readonly Mark[] }) =>
   JSON.stringify(marks.filter(({ name }) => name === 'derive'))
 
+const ofForm = /"(?:\w+::)*FromForm"/
+
+/** Forms of Rocket leave out what isn't ticked, and lists without items. */
+function isFormWithout(field: Field, owner: TypeCode): boolean {
+  if (!ofForm.test(derivesOf(owner))) return false
+  const name = field.type?.is === 'named' ? field.type.name : ''
+  const hasDefault = field.marks.some(({ args }) =>
+    args.some((one) => /^default(?:_with)?$/.test(one.name ?? '')),
+  )
+  return hasDefault || /^(?:bool|Vec|HashMap|BTreeMap)$/.test(name)
+}
+
+const duration: JsonObject = {
+  type: 'object',
+  properties: { secs: integer, nanos: integer },
+  required: ['secs', 'nanos'],
+}
+
 const writes = { method: 'serialize', says: serialized }
 
 export const rustTypes: TypeRules = {
@@ -127,16 +152,18 @@ export const rustTypes: TypeRules = {
     const isOwn = !/"(?:\w+::)*(?:Des|S)erialize"/.test(derivesOf(owner))
     return isOwn ? [writes, { method: 'deserialize', isOpen: true }] : writes
   },
-  writtenAs: (owner) =>
+  writtenAs(owner) {
     // Of serde_with: `#[derive(DeserializeFromStr, SerializeDisplay)]`
-    /"(?:\w+::)*(?:DeserializeFromStr|SerializeDisplay)"/.test(derivesOf(owner))
-      ? named('String')
-      : typeNamed(serde(owner, 'into') ?? serde(owner, 'from')),
+    if (/"(?:\w+::)*(?:DeserializeFromStr|SerializeDisplay)"/.test(derivesOf(owner))) return named('String')
+    const held = serde(owner, 'transparent') ? owner.fields.filter((one) => !serde(one, 'skip')) : []
+    return typeNamed(serde(owner, 'into') ?? serde(owner, 'from')) ?? held[0]?.type
+  },
   basics: {
     ...each('String str char Cow PathBuf SecretString secrecy.SecretString', string),
     ...each('TempFile rocket.fs.TempFile actix_multipart.form.tempfile.TempFile', binary),
     bool: boolean,
     '()': { type: 'null' },
+    '[u8]': { type: 'array', items: int32 },
     ...each('i8 i16 i32 u8 u16 u32 NonZeroU8 NonZeroU16 NonZeroU32 NonZeroI32', int32),
     ...each('i64 u64 i128 u128 NonZeroU64 NonZeroI64', int64),
     ...each('isize usize NonZeroUsize', integer),
@@ -144,7 +171,10 @@ export const rustTypes: TypeRules = {
     f64: double,
     ...each('Uuid uuid.Uuid', format('uuid')),
     ...each('Url Uri url.Url http.Uri', format('uri')),
+    ...each('IpAddr Ipv4Addr Ipv6Addr SocketAddr', string),
+    ...each('std.time.Duration', duration),
     ...each('NaiveDate chrono.NaiveDate', format('date')),
+    ...each('NaiveTime chrono.NaiveTime', format('time')),
     ...each(
       'NaiveDateTime DateTime OffsetDateTime chrono.NaiveDateTime chrono.DateTime time.OffsetDateTime',
       format('date-time'),
@@ -165,9 +195,15 @@ export const rustTypes: TypeRules = {
     if (serde(field, 'skip')) return undefined
     const isOption = field.type?.is === 'named' && field.type.name === 'Option'
     const instead = writtenWith(field)
+    const leftOut = serde(field, 'skip_serializing_if')
+    const isAsked =
+      !isOption && !serde(field, 'default') && !serde(owner, 'default') && !isFormWithout(field, owner)
     return {
       name: nameOf(field, serde(owner, 'rename_all')),
-      required: !isOption && !serde(field, 'default') && !serde(owner, 'default'),
+      required: !leftOut,
+      isGiven: !leftOut && !isAsked,
+      // A form has no word for nothing either.
+      ...(isOption && (leftOut || ofForm.test(derivesOf(owner))) && { omits: 'null' }),
       isFlat: Boolean(serde(field, 'flatten')),
       ...(instead && { instead }),
       schema: {

@@ -9,7 +9,8 @@ import { fieldsIn, type Meaning } from '../program/meanings'
 import type { Derived, Tracing } from '../program/natives'
 import { once } from '../program/once'
 import { partlyKnown } from '../program/partly-known'
-import { components, heldIfThere, Shape } from '../program/shape'
+import { components, heldIfThere, maybeLacking, Shape } from '../program/shape'
+import { isVague } from '../program/vague'
 import type { Input } from '../program/values'
 import {
   allOf,
@@ -22,9 +23,11 @@ import {
   membersOf,
   oneOf,
   plainTextOf,
+  type Row,
   Scope,
   type Typed,
   texts,
+  unknown,
   unset,
   type Value,
 } from '../program/values'
@@ -66,10 +69,15 @@ const mostParts = 1500
 /** Steps that suffice to follow what a type shows of itself. */
 const stepsOfType = 5000
 
+/** What requests have to bring of types, by their references; undefined where that is nothing more. */
+type Known = Map<string, JsonObject | undefined>
+
 /** Writes JSON Schemas of types and values. Types with a name become components, each once. */
 export class Schemas {
   readonly components = new Map<string, JsonObject>()
-  readonly habits: Habits = {}
+  /** Parts of one program may write the same types in different ways. */
+  habits: Habits = {}
+  readonly #writers = new Map<Habits, number>()
   readonly #names = new Map<string, string>()
   /** The schemas of values that are being written: a value may hold itself. */
   readonly #values = new Map<Value, { schema: JsonObject; parts: number }>()
@@ -77,6 +85,9 @@ export class Schemas {
   #parts = 0
   /** The same of the type that is being written, without types that have a component of their own. */
   #words = 0
+
+  /** A type is being described as requests bring it. */
+  #isSent = false
 
   /** Types whose own methods are being followed for what they write. */
   readonly #writing = new Set<TypeCode>()
@@ -137,7 +148,9 @@ export class Schemas {
       case 'all':
         return joined(withoutMaps(type.of.map((one) => this.resolved(part(one)))))
       case 'tuple':
-        return { type: 'array', prefixItems: type.of.map(part) }
+        return meaning.typed.module.language === 'csharp'
+          ? this.#fieldsOfTuple(type.of.map(part))
+          : { type: 'array', prefixItems: type.of.map(part) }
       case 'exactly':
         return { const: type.value }
       case 'of-value':
@@ -150,6 +163,15 @@ export class Schemas {
       case 'function':
         return {}
     }
+  }
+
+  /** The parts of `(int, string)` are fields, which aren't written everywhere. */
+  #fieldsOfTuple(parts: readonly JsonObject[]): JsonObject {
+    const { hasAllFields, isNewtonsoft, spelling } = this.habits
+    const all = hasAllFields || isNewtonsoft ? parts : []
+    const name = spelling === undefined ? 'item' : respelled('Item', spelling)
+    const properties = Object.fromEntries(all.map((one, at) => [`${name}${at + 1}`, one]))
+    return { type: 'object', properties, ...(all.length > 0 && { required: Object.keys(properties) }) }
   }
 
   #partOf(
@@ -203,7 +225,12 @@ export class Schemas {
       if (!basic && depth > 0 && isForeignChoice(meaning.name, typed)) return { type: 'string' }
       return basic ? { ...basic } : {}
     }
+    // `tuple[int, str]`, but not `tuple[int, ...]`
+    if (/^tuple$/i.test(name) && meaning.of.length > 1 && meaning.of.at(-1)!.type.is !== 'of-value')
+      return { type: 'array', prefixItems: meaning.of.map((one) => this.ofType(one, depth + 1)) }
     const inner = this.ofType(held.of, depth + 1)
+    const written = /(?:^|\.)Annotated$/.test(meaning.name) && this.#serialized(meaning.of, depth)
+    if (written) return withSent(written, inner)
     if (held.as === 'list') return { type: 'array', items: inner }
     if (held.as === 'map' && language === 'python' && isEmpty(inner))
       return { ...someFields, additionalProperties: true }
@@ -211,22 +238,72 @@ export class Schemas {
     return held.as === 'nullable' ? orNull(inner) : inner
   }
 
-  /** Rows that were fetched without those of other tables. */
-  #bare(typed: Typed, depth: number): JsonObject {
+  /** `Annotated[datetime, PlainSerializer(seconds, return_type=int)]` */
+  #serialized([held, ...marks]: readonly Typed[], depth: number): JsonObject | undefined {
+    for (const { type, module } of marks) {
+      const call = type.is === 'of-value' && type.value.is === 'call' ? type.value : undefined
+      if (!call || !/"name":"(?:Plain|Wrap)Serializer"/.test(JSON.stringify(call.to))) continue
+      const said = call.args.find(({ name }) => name === 'return_type')?.value
+      const to = call.args.find(({ name }) => !name || name === 'func')?.value
+      const written =
+        said?.is === 'name'
+          ? this.ofType({ type: named(said.name), module }, depth + 1)
+          : this.ofValue(
+              this.tracer.call(
+                to ? this.tracer.evaluate(to, module.scope) : unknown,
+                [held ? this.tracer.instance(held) : unknown],
+                module,
+              ),
+              depth + 1,
+            )
+      return isEmpty(written) ? { 'x-discovery-incomplete': ['type'] } : written
+    }
+    return undefined
+  }
+
+  /** A row of a store, with the columns and the rows of other tables that a query asks for. */
+  #row(typed: Typed, row: Row, depth: number): JsonObject {
     const schema = this.ofType(typed, depth + 1)
     const whole = this.resolved(schema)
-    const related = new Set(
-      this.#fieldsOf(typed).flatMap(({ fields }) =>
-        fields.flatMap((one) =>
-          typeRules.javascript.property(one, emptyOwner)?.isRelated ? [one.name] : [],
-        ),
-      ),
+    if (!isRecord(whole.properties) || depth > deepest) return schema
+    const fields = new Map(Object.entries(whole.properties))
+    const required = new Set(listOf(whole.required))
+    for (const { fields: own, at } of this.#fieldsOf(typed))
+      for (const field of own) {
+        const property = typeRules.javascript.property(field, emptyOwner)
+        if (property?.isRelated === undefined) continue
+        const asked = row.related.get(field.name) ?? (property.isRelated ? undefined : { related: new Map() })
+        const held = asked && field.type && this.#heldRow(at(field.type), asked, depth + 1)
+        if (held) fields.set(field.name, property.isNullable ? orNull(held) : held)
+        else fields.delete(field.name)
+        if (held) required.add(field.name)
+      }
+    const isChosen = (name: unknown) =>
+      !row.columns || row.columns.has(String(name)) || row.related.has(String(name))
+    const all = [...fields].filter(([name]) => isChosen(name))
+    const own = withProperties(
+      whole,
+      all,
+      [...required].filter((name) => fields.has(String(name)) && isChosen(name)),
     )
-    const all = Object.entries(recordOf(whole.properties))
-    const own = all.filter(([name]) => !related.has(name))
-    if (own.length === all.length) return schema
-    const bare = withProperties(whole, own, listOf(whole.required))
-    return typeof schema.$ref === 'string' ? this.named(`${nameOfSchema(schema)}Row`, bare) : bare
+    if (canonicalJson(own) === canonicalJson(whole)) return schema
+    return typeof schema.$ref === 'string' ? this.named(`${nameOfSchema(schema)}Row`, own) : own
+  }
+
+  /** The same for what a relation leads to: one, or many. */
+  #heldRow(typed: Typed, row: Row, depth: number): JsonObject {
+    const meaning = this.tracer.meanings.of(typed)
+    if (meaning.is === 'form') {
+      const { type } = meaning
+      const within = (of: Type) => this.#heldRow({ ...meaning.typed, type: of }, row, depth)
+      if (type.is === 'list') return { type: 'array', items: within(type.of) }
+      if (type.is === 'nullable') return orNull(within(type.of))
+      return this.ofType(typed, depth)
+    }
+    const [inner] = meaning.is === 'foreign' ? meaning.of : []
+    if (!inner || meaning.is !== 'foreign') return this.#row(typed, row, depth)
+    const held = this.#heldRow(inner, row, depth)
+    return heldBy(meaning, typed.module.language)?.as === 'list' ? { type: 'array', items: held } : held
   }
 
   /** `Omit<User, 'id'>` and its like. */
@@ -264,12 +341,18 @@ export class Schemas {
   }
 
   /** The same for a request, where the handler refuses it without some fields of a type, or of one that this holds. */
-  asking(
-    schema: JsonObject,
-    typed: Typed,
-    needed: Contract['needed'],
-    around: readonly unknown[] = [],
-  ): JsonObject {
+  asking(schema: JsonObject, typed: Typed, needed: Contract['needed'], known: Known = new Map()): JsonObject {
+    const { $ref } = schema
+    if (typeof $ref !== 'string') return this.#asking(schema, typed, needed, known)
+    if (known.has($ref)) return known.get($ref) ?? schema
+    // Types that hold each other end here.
+    known.set($ref, undefined)
+    const asked = this.#asking(schema, typed, needed, known)
+    if (asked !== schema) known.set($ref, asked)
+    return asked
+  }
+
+  #asking(schema: JsonObject, typed: Typed, needed: Contract['needed'], known: Known): JsonObject {
     const whole = this.resolved(schema)
     const { properties, description } = whole
     if (!isRecord(properties)) return schema
@@ -277,7 +360,6 @@ export class Schemas {
     const names: string[] = []
     const within: Record<string, JsonObject> = {}
     for (const { fields, spelling, at } of this.#fieldsOf(typed)) {
-      if (around.includes(fields)) continue
       for (const field of fields) {
         const property = typeRules[language].property(field, { ...emptyOwner, fields: [...fields] })
         const name = property && nameWritten(field, property, language, spelling)
@@ -286,7 +368,7 @@ export class Schemas {
         if (isNeeded) names.push(name)
         const bare = isNeeded ? withoutNull(properties[name]) : properties[name]
         if (isNeeded && canonicalJson(bare) !== canonicalJson(properties[name])) within[name] = bare
-        const held = field.type && this.#askingPart(bare, at(field.type), needed, [...around, fields])
+        const held = field.type && this.#askingPart(bare, at(field.type), needed, known)
         if (held && held !== bare) within[name] = held
       }
     }
@@ -304,22 +386,17 @@ export class Schemas {
   }
 
   /** The same for what a field holds, which may be a list. */
-  #askingPart(
-    schema: JsonObject,
-    typed: Typed,
-    needed: Contract['needed'],
-    around: readonly unknown[],
-  ): JsonObject {
+  #askingPart(schema: JsonObject, typed: Typed, needed: Contract['needed'], known: Known): JsonObject {
     const meaning = this.tracer.meanings.of(typed)
     if (meaning.is === 'form') {
       const { type } = meaning
       const inner =
         type.is === 'nullable' || type.is === 'list' ? { ...meaning.typed, type: type.of } : undefined
-      return inner ? this.#askingPart(schema, inner, needed, around) : schema
+      return inner ? this.#askingPart(schema, inner, needed, known) : schema
     }
     if (meaning.is === 'foreign')
-      return meaning.of[0] ? this.#askingPart(schema, meaning.of[0], needed, around) : schema
-    const part = (one: JsonObject) => this.#askingPart(one, typed, needed, around)
+      return meaning.of[0] ? this.#askingPart(schema, meaning.of[0], needed, known) : schema
+    const part = (one: JsonObject) => this.#askingPart(one, typed, needed, known)
     if (isRecord(schema.items)) {
       const items = part(schema.items)
       return items === schema.items ? schema : { ...schema, items }
@@ -329,7 +406,7 @@ export class Schemas {
       const all = any.map(part)
       return all.every((one, at) => one === any[at]) ? schema : { ...schema, anyOf: all }
     }
-    return typeof schema.$ref === 'string' ? this.asking(schema, typed, needed, around) : schema
+    return typeof schema.$ref === 'string' ? this.asking(schema, typed, needed, known) : schema
   }
 
   /** The fields of a type, and of those that it builds on. */
@@ -383,14 +460,21 @@ export class Schemas {
     return undefined
   }
 
-  #component(meaning: Meaning & { is: 'defined' }, depth: number): JsonObject {
+  #component(defined: Meaning & { is: 'defined' }, depth: number): JsonObject {
+    const { mixed } = typeRules[defined.module.language]
+    const meaning = mixed ? { ...defined, code: mixed(defined.code, this.habits) } : defined
     const { code, module, bound } = meaning
+    const instead = module.language === 'java' ? this.habits.instead?.[code.name] : undefined
+    if (instead) return { ...instead }
     const other = typeRules[module.language].writtenAs?.(code)
     if (other) return this.ofType({ type: other, module, bound }, depth + 1)
     // `type plain Order` within its own `MarshalJSON`
     if (this.#writing.has(code)) return this.#defined(meaning, depth)
     const parts = [...bound.values()].map((typed) => this.ofType(typed, depth + 1))
-    const key = `${module.path} ${code.name} ${code.line} ${JSON.stringify(parts)}`
+    const writer = this.#writers.get(this.habits) ?? this.#writers.size
+    this.#writers.set(this.habits, writer)
+    const views = [...(this.habits.views ?? [])]
+    const key = `${writer} ${module.path} ${code.name} ${code.line} ${JSON.stringify(parts)} ${views}`
     const known = this.#names.get(key)
     if (known) return { $ref: componentPrefix + known }
     // `Page<User>` is PageUser.
@@ -399,8 +483,9 @@ export class Schemas {
     this.#names.set(key, name)
     // There before its own fields are read: one of them may be of this type.
     this.components.set(name, {})
-    const words = this.#words
+    const [words, isSent] = [this.#words, this.#isSent]
     this.#words = 0
+    this.#isSent = false
     const isChoice = code.sort === 'enum' || this.#buildsOnChoice(meaning)
     const schema =
       this.#plainAbove(meaning) ??
@@ -415,15 +500,26 @@ export class Schemas {
       ) ??
       this.#oneOfKinds(meaning, depth) ??
       (isChoice ? this.#enum(meaning, depth) : this.#defined(meaning, depth))
+    const both = isChoice ? schema : this.#withSent(schema, meaning, depth)
     this.#words = words
-    if (code.doc && !schema.description) schema.description = code.doc
-    if (Object.keys(schema).length === 0) {
+    this.#isSent = isSent
+    if (code.doc && !both.description) both.description = code.doc
+    if (Object.keys(both).length === 0) {
       this.components.delete(name)
       this.#names.delete(key)
-      return isAnything(schema) ? schema : {}
+      return isAnything(both) ? both : {}
     }
-    this.components.set(name, schema)
+    this.components.set(name, both)
     return { $ref: componentPrefix + name }
+  }
+
+  /** `password: str = Field(exclude=True)`: requests bring another thing than answers. */
+  #withSent(written: JsonObject, meaning: Meaning & { is: 'defined' }, depth: number): JsonObject {
+    const { readsOtherwise } = typeRules[meaning.module.language]
+    if (!readsOtherwise) return written
+    if (![meaning.code, ...this.#codesAbove(meaning)].some(readsOtherwise)) return written
+    this.#isSent = true
+    return withSent(written, this.#defined(meaning, depth))
   }
 
   /** `class Status(AppEnum)`, where `AppEnum` has no choices of its own. */
@@ -469,14 +565,17 @@ export class Schemas {
   ): JsonObject {
     const { choice, chosen, tagged } = typeRules[module.language]
     const choices = code.fields.flatMap((field) => {
-      const name = choice(field, code, habits)
+      const name = choice(field, code, habits) ?? this.#choiceIn(field, module)
       return name === undefined ? [] : [{ name, type: tagged && field.type }]
     })
+    // `RED = colours.red()`: without one of them, the others aren't all.
+    if (module.language === 'python' && choices.length < code.fields.filter((one) => !one.hidden).length)
+      return {}
     const plain = choices.filter(({ type }) => !type).map(({ name }) => name)
     const { tag, content, isBare } = tagged?.(code) ?? {}
     if (plain.length === choices.length && !tag) {
       const type = plain.every((one) => typeof one === 'number') ? 'integer' : 'string'
-      const written = plain.length > 0 ? undefined : chosen?.(code)
+      const written = plain.length > 0 ? undefined : chosen?.(code, habits)
       return plain.length > 0
         ? { type, enum: plain }
         : written
@@ -499,6 +598,13 @@ export class Schemas {
     return { oneOf: [...(isListed ? [{ type: 'string', enum: plain }] : []), ...written] }
   }
 
+  /** `RED = Colours.RED` of Python is what that stands for. */
+  #choiceIn({ value, hidden }: Field, module: Module): string | number | undefined {
+    if (module.language !== 'python' || !value || hidden) return undefined
+    const said = oneOf(this.tracer.evaluate(value, module.scope))
+    return said.is === 'constant' && typeof said.value === 'number' ? said.value : plainTextOf(said)
+  }
+
   /** A field may write its choices in another way than all others of their type. */
   #writtenAs(choices: string | undefined, typed: Typed, depth: number): JsonObject {
     const meaning = choices === undefined ? undefined : this.tracer.meanings.of(typed)
@@ -519,10 +625,19 @@ export class Schemas {
       return code.abstract || code.sort === 'interface' ? {} : undefined
     const written = all.map(({ type, name, module }) => {
       const schema = this.ofType({ type, module, bound }, depth + 1)
-      const told = name !== undefined && tag && { [tag]: { const: name } }
+      const kind = this.tracer.meanings.of({ type, module })
+      const called =
+        name ?? (kind.is === 'defined' ? typeRules[module.language].kindNamed?.(kind.code) : undefined)
+      const told = called !== undefined && tag && { [tag]: { const: called } }
       return told ? { allOf: [schema, { type: 'object', properties: told, required: [tag] }] } : schema
     })
     return { oneOf: written }
+  }
+
+  #isUnseen(typed: Typed): boolean {
+    const { isUnseen } = typeRules[typed.module.language]
+    const meaning = isUnseen && this.tracer.meanings.of(typed)
+    return meaning?.is === 'defined' && isUnseen!(meaning.code)
   }
 
   /** The types of the program that stand right below one. */
@@ -565,15 +680,19 @@ export class Schemas {
       if (of.is === 'defined' && typeRules[of.module.language].kinds?.(of.code))
         return of.code === code ? {} : this.#defined(of, depth + 1)
       // What a package's type adds is its own affair, unless we know it.
-      return this.resolved(
+      const whole = this.resolved(
         of.is === 'foreign' ? this.#foreign(of, base, depth) : this.ofType(base, depth + 1),
       )
+      return this.#isSent ? sentFor(whole) : whole
     })
     const spelling = this.#spelling(meaning)
     const whole = typeRules[module.language].below?.(code, this.#codesAbove(meaning)) ?? code
     const own = this.#object(whole, (type) => ({ type, module, bound }), module.language, depth, spelling)
     // `class Answer extends HashMap<String, Object>` is written as a map, whatever else it has, and in C# also a list.
     const isCsharp = module.language === 'csharp' && !markOf(code, 'JsonObject', 'DataContract')
+    // `type Day struct{ time.Time }` writes itself as that does.
+    const lent = module.language === 'go' && inherited.find(({ type, properties }) => type && !properties)
+    if (lent) return lent
     const map = inherited.find((one) => one.additionalProperties !== undefined)
     if (map && (module.language === 'java' || isCsharp)) return map
     const all = isCsharp && inherited.find((one) => one.type === 'array')
@@ -583,11 +702,16 @@ export class Schemas {
     const parents = inherited
       .filter((one) => isRecord(one.properties))
       .map((one) => (hidden.length > 0 ? this.#without(one, hidden) : one))
-      .map((one) => (module.language === 'python' ? inheritedBy(code, one, spelling) : one))
+      .map((one) => (module.language === 'python' ? inheritedBy(code, one, spelling, this.#isSent) : one))
     const isPart =
       module.language === 'python' &&
       (inherited.some((one) => one['x-discovery-incomplete']) || this.#buildsOnOthers(meaning))
-    const open = isPart && { 'x-discovery-incomplete': ['properties'] }
+    const takesMore = typeRules[module.language].takesMore
+    const open = {
+      ...(isPart && { 'x-discovery-incomplete': ['properties'] }),
+      ...(takesMore &&
+        [code, ...this.#codesAbove(meaning)].some(takesMore) && { additionalProperties: true }),
+    }
     if (parents.length > 0) return { ...joined([...parents, own]), ...open }
     if (hasFields) return { ...own, ...open }
     return code.sort === 'class' && !this.#isElsewhere(meaning) ? own : {}
@@ -626,7 +750,8 @@ export class Schemas {
 
   /** What a type says of the names of its fields holds for those that build on it. */
   #spelling(meaning: Meaning & { is: 'defined' }): string | undefined {
-    const own = typeRules[meaning.module.language].spelling?.(meaning.code) ?? this.habits.spelling
+    const own =
+      typeRules[meaning.module.language].spelling?.(meaning.code, this.#isSent) ?? this.habits.spelling
     if (own !== undefined) return own
     for (const base of this.tracer.meanings.bases(meaning)) {
       const of = this.tracer.meanings.of(base)
@@ -652,7 +777,7 @@ export class Schemas {
     const { written } = typeRules[language]
     for (const one of written?.(owner, this.habits) ?? owner.fields) {
       const field = language === 'java' ? this.#withConstants(one, owner, at) : one
-      const property = typeRules[language].property(field, owner)
+      const property = typeRules[language].property(field, owner, this.#isSent)
       if (!property || (property.isRelated && !isFetched(this.tracer, field.name))) continue
       // `name: str = fields.Email()` is checked by what it is set to.
       const checking =
@@ -660,6 +785,7 @@ export class Schemas {
       const isField = checking?.is === 'outside' && checking.path === 'field'
       const isChecked = isField && !isVagueField(checking)
       const typed = isChecked ? undefined : field.type && at(field.type)
+      if (typed && this.#isUnseen(typed)) continue
       const value = typed ? undefined : (checking ?? this.#valueOf(field, at))
       const shape = Shape.in(value ?? (isField ? checking : undefined))
       // A field of Python without a type is data only if it says so itself.
@@ -668,6 +794,7 @@ export class Schemas {
       const isOpen = language === 'python' && !typed && !shape && !isSerializer(field)
       const shown =
         property.instead ??
+        (property.method === undefined ? undefined : this.#givenBy(property.method, owner, at, field)) ??
         this.#writtenIn(property.by, at, field.type?.is === 'nullable') ??
         (typed
           ? this.#writtenAs(property.choices, typed, depth)
@@ -681,24 +808,31 @@ export class Schemas {
       const flatOne = property.isFlat ? this.resolved(said) : { type: 'string' }
       if (!/^(?:string|integer|number|boolean)$/.test(`${flatOne.type}`)) {
         const { additionalProperties: any } = flatOne
-        if (any === undefined) flat.push(flatOne)
+        if (any === undefined) flat.push(calledWithin(flatOne, property.around))
         else more = any
         continue
       }
       const whole = limited(said, property.schema)
       const name = nameWritten(field, property, language, spelling)
       const mayBeNull = property.isNullable || (typed && isNullAtFirst(this.tracer, field, typed))
-      const full = mayBeNull ? orNull(whole) : whole
-      const omits = property.omits ?? this.habits.omits
-      properties[name] = omits ? withoutNull(full) : full
+      const full = property.refusesNull ? withoutNull(whole) : mayBeNull ? orNull(whole) : whole
+      const omits = property.omits ?? this.habits.omits ?? 'nothing'
+      const bare = omits === 'nothing' ? full : withoutNull(full)
+      // Whoever has nothing to send leaves it out.
+      const isOnlyAnswered = property.isNullable === 'answered' && bare === full && full !== whole
+      const sent = property.isUnchecked && typed && !this.#isStored(typed) ? this.#unchecked(whole) : whole
+      properties[name] = isOnlyAnswered || sent !== whole ? withSent(bare, sent) : bare
       const isLeftOut =
-        omits === 'usual' || (omits && canonicalJson(properties[name]) !== canonicalJson(full))
+        property.isGiven === true &&
+        (omits === 'usual' ||
+          canonicalJson(bare) !== canonicalJson(full) ||
+          (omits === 'empty' && mayBeEmpty(whole)))
       if (shape ? !shape.isOptional : property.required && !isLeftOut && (typed || language !== 'python'))
         required.push(name)
       // Where a missing part isn't null, one that has to have something has to be there itself.
       const isAsked =
         shape !== undefined ||
-        (!/^(?:python|csharp)$/.test(language) && askedIn(this.resolved(whole)).length > 0)
+        (!/^(?:python|csharp|java|rust)$/.test(language) && askedIn(this.resolved(whole)).length > 0)
       if (property.isGiven && !isAsked) given.push(name)
       if (property.groups) groups[name] = property.groups
     }
@@ -710,7 +844,40 @@ export class Schemas {
       ...withGroups(groups),
       ...(more !== undefined && { additionalProperties: more }),
     }
-    return flat.length > 0 ? joined([own, ...flat]) : own
+    if (flat.length === 0) return own
+    return { ...joined([own, ...flat]), ...(more !== undefined && { additionalProperties: more }) }
+  }
+
+  /** The same, as a request may bring it where its fields aren't checked. */
+  #unchecked(schema: JsonObject): JsonObject {
+    if (schema.type === 'array') {
+      const items = this.#unchecked(recordOf(schema.items))
+      return items === schema.items ? schema : { ...schema, items }
+    }
+    return askedIn(this.resolved(schema)).length > 0 ? this.partial(schema) : schema
+  }
+
+  /** A store checks what it keeps. */
+  #isStored(typed: Typed): boolean {
+    const meaning = this.tracer.meanings.of(typed)
+    if (meaning.is === 'foreign') return meaning.of.some((one) => this.#isStored(one))
+    return meaning.is === 'defined' && markOf(meaning.code, 'Entity', 'Embeddable') !== undefined
+  }
+
+  /** `@field_serializer('at') def seconds(self, at): return at.timestamp()` */
+  #givenBy(name: string, owner: TypeCode, at: (type: Type) => Typed, { type }: Field): JsonObject {
+    const { module } = at({ is: 'unknown' })
+    const code = owner.methods.find((one) => one.name === name)!
+    const self = this.tracer.instance(at(named(owner.name)))
+    const given = type && this.tracer.instance(at(type))
+    const schema =
+      code.returns && !isVague(code.returns)
+        ? this.ofType(at(code.returns), 1)
+        : this.ofValue(
+            this.tracer.call({ is: 'function', code, scope: module.scope, self }, [given ?? unknown], module),
+            1,
+          )
+    return isEmpty(schema) ? { 'x-discovery-incomplete': ['type'] } : schema
   }
 
   /** `@JsonProperty(Fields.SHOP)`: what stands there in place of a text. */
@@ -742,7 +909,8 @@ export class Schemas {
   #writtenIn(by: Writing | undefined, at: (type: Type) => Typed, isNullable = false): JsonObject | undefined {
     const writer = by && this.tracer.meanings.of(at(by.type))
     const written = writer && (writer.is === 'defined' ? by.as(writer.code) : (by.known ?? {}))
-    return written && isNullable ? orNull(written) : written
+    const whole = written && by?.each ? by.each(written) : written
+    return whole && isNullable ? orNull(whole) : whole
   }
 
   #valueOf(field: Field, at: (type: Type) => Typed): Value | undefined {
@@ -774,7 +942,7 @@ export class Schemas {
       case 'instance':
         // A function of Rust that gives a `Value` has written something into it that wasn't found.
         if (depth > 0 && givesAnyJson(value.typed)) return {}
-        return value.isBare ? this.#bare(value.typed, depth) : this.ofType(value.typed, depth + 1)
+        return this.#ofInstance(value, depth)
       case 'type':
         return (
           this.#describedIn(value) ??
@@ -802,6 +970,11 @@ export class Schemas {
       default:
         return {}
     }
+  }
+
+  #ofInstance({ typed, row, mayBeNone }: Located<'instance'>, depth: number): JsonObject {
+    const schema = row ? this.#row(typed, row, depth) : this.ofType(typed, depth + 1)
+    return mayBeNone ? orNull(schema) : schema
   }
 
   /** `class Held { static schema = schema }`, which a function makes for a schema, stands for what that describes. */
@@ -838,6 +1011,7 @@ export class Schemas {
     const name = value.path.slice(value.path.lastIndexOf('.') + 1)
     if (inner && typeRules[inner.module.language].holds[name] === 'itself')
       return this.ofType(inner, depth + 1)
+    if (value.path.endsWith('()') && isOfGo(this.tracer)) return { ...typeRules.go.gives?.(value.path) }
     if (value.path.includes('()')) return {}
     // An item of a `List<Object>`
     if (value.path === 'Object') return { ...someObject }
@@ -883,10 +1057,13 @@ export class Schemas {
       for (const [name, schema] of filled) if (!schema) delete properties[name]
       return { ...said, properties }
     }
+    // `totals := map[string]int{}`, which is filled by keys that only the running program knows
+    if (value.members.size === 0 && said?.additionalProperties !== undefined) return said
     if (value.members.size === 0 && value.each) {
       return { type: 'object', additionalProperties: this.ofValue(value.each, depth + 1) }
     }
-    const like = (value.like ?? []).map((one) => this.resolved(this.ofValue(one, depth + 1)))
+    // `{ ...found }`, where nothing may have been found
+    const like = (value.like ?? []).map((one) => this.resolved(withoutNull(this.ofValue(one, depth + 1))))
     const { spelling } = this.habits
     const written = (name: string) =>
       !usual ? name : spelling === undefined ? usual(name) : respelled(name, spelling)
@@ -904,7 +1081,11 @@ export class Schemas {
       ),
     )
     const required = members.flatMap(([name, member]) =>
-      isMethod(member) || member === unset || value.optional?.has(name) || heldIfThere(member)
+      isMethod(member) ||
+      member === unset ||
+      value.optional?.has(name) ||
+      heldIfThere(member) ||
+      maybeLacking.has(member)
         ? []
         : written(name),
     )
@@ -1015,6 +1196,8 @@ export const schemasOf = once((tracer: Tracing) => {
   return schemas
 })
 
+const isOfGo = once(({ program }: Tracing): boolean => program.paths.some((path) => path.endsWith('.go')))
+
 /** `names: list[str] = fields.List(Name())`: here its type says more. */
 const isVagueField = (value: Value): boolean => {
   const schema = Shape.in(value)?.schema ?? {}
@@ -1034,12 +1217,12 @@ const holdsNothing =
 /** A field that says nothing of its name has the one that all fields are spelled by. */
 function nameWritten(
   field: Field,
-  { name }: Property,
+  { name, isNamed }: Property,
   language: keyof typeof typeRules,
   spelling: string | undefined,
 ): string {
   const usual = typeRules[language].usual?.(field.name) ?? field.name
-  return spelling !== undefined && name === usual ? respelled(field.name, spelling) : name
+  return spelling !== undefined && name === usual && !isNamed ? respelled(field.name, spelling) : name
 }
 
 const emptyOwner: TypeCode = {
@@ -1097,6 +1280,23 @@ function choiceOf(types: readonly Type[], part: (type: Type) => JsonObject): Jso
       : []
   return anyOf([...choice, ...rest])
 }
+
+/** `@JsonUnwrapped(prefix = "old_") Place before` */
+function calledWithin(schema: JsonObject, around: readonly unknown[] = []): JsonObject {
+  const [start = '', end = ''] = around
+  if (!start && !end) return schema
+  const called = (name: unknown) => `${start}${name}${end}`
+  const properties = Object.entries(recordOf(schema.properties))
+  return withProperties(
+    { ...schema, ...withGiven(givenIn(schema).map(called)) },
+    properties.map(([name, one]) => [called(name), one]),
+    listOf(schema.required).map(called),
+  )
+}
+
+/** A text, a list or a map without anything in it. */
+const mayBeEmpty = ({ type, additionalProperties }: JsonObject): boolean =>
+  /^(?:string|array)$/.test(`${type}`) || additionalProperties !== undefined
 
 /** Only a script leaves out what it can call; elsewhere, a function stands for what it will make. */
 const isMethod = (member: Value): boolean =>

@@ -1,3 +1,4 @@
+import type { Located } from '../../program/values'
 import { End, Thrown } from '../../sign-in/anonymous/ends'
 import { errorOf } from '../../sign-in/anonymous/foreign'
 import { wordsIn } from '../../sign-in/anonymous/responses'
@@ -52,6 +53,8 @@ export interface Kept {
   readonly cookie: string | undefined
   /** Contexts of the program's own that are put around it, by their types. */
   readonly own: Map<unknown, Of<'object'>>
+  /** What a function gets that asks for parts of the request. */
+  given(to: Located<'function'>): Thing[]
 }
 
 const requests = new WeakMap<Way, Kept>()
@@ -280,6 +283,10 @@ function httpRequest(way: Way, { method, path }: Asked, context: Thing): Of<'obj
         return found ? listOf(found, lost) : listOf(unknown, unknown)
       }),
       Cookies: native(() => listOf()),
+      FormFile: native(([name]) => {
+        const found = way.read('body', textIn(name))
+        return isMissing(found) ? listOf(missing, missing, lost) : listOf(unknown, unknown, unknown)
+      }),
       FormValue: query(way),
       PostFormValue: query(way),
       Form: objectOf({ Get: query(way), Has: query(way), '...': unknown }),
@@ -352,6 +359,10 @@ function frameworkContext(way: Way, asked: Asked, name: string, kept: Kept): Of<
       return found ? listOf(found, lost) : listOf(unknown, unknown)
     }),
     Cookies: native(([one]) => cookieOf(way, one) ?? unknown),
+    FormFile: native(([name]) => {
+      const found = way.read('body', textIn(name))
+      return isMissing(found) ? listOf(missing, lost) : listOf(unknown, unknown)
+    }),
     ...Object.fromEntries(
       'Query DefaultQuery QueryParam FormValue PostForm'.split(' ').map((one) => [one, query(way)]),
     ),
@@ -422,6 +433,10 @@ export function goRequest(way: Way, asked: Asked, cookie?: string): Handed {
     context,
     cookie,
     own: new Map(),
+    given: (to) =>
+      to.code.parameters.map(
+        ({ type }, at) => partFor(JSON.stringify(type ?? '')) ?? kept.carried?.[at] ?? unknown,
+      ),
   }
   requests.set(way, kept)
   const handed = new Map<string, Thing>()

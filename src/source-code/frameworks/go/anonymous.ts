@@ -1,8 +1,9 @@
 import { type Field, named, type Type } from '../../code'
 import { sessionCookie } from '../../libraries/script-sessions'
+import { fitting } from '../../program/fitting-pattern'
 import type { Tracing } from '../../program/natives'
 import { once } from '../../program/once'
-import { oneOf, type Scope, typedIn } from '../../program/values'
+import { oneOf, plainTextOf, type Scope, typedIn } from '../../program/values'
 import { End, Thrown } from '../../sign-in/anonymous/ends'
 import { errorOf } from '../../sign-in/anonymous/foreign'
 import { callText, isAmong } from '../../sign-in/anonymous/texts'
@@ -20,6 +21,7 @@ import {
   plain,
   something,
   type Thing,
+  tested,
   textIn,
   unknown,
 } from '../../sign-in/anonymous/things'
@@ -44,6 +46,7 @@ import {
   statusIn,
   statusOfError,
 } from './anonymous-request'
+import { meetPackaged } from './packaged-guards'
 
 // What Go and its packages do with an anonymous request.
 
@@ -248,17 +251,21 @@ function fill(way: Way, one: Of<'object'>, lacks: boolean, path: string): void {
       : undefined
 }
 
+const compiles = /^regexp\.(?:Must)?Compile(?:POSIX)?\(\)$/
 const ofTexts = /^(?:strings|bytes|path|filepath|url|base64\.\w+|hex)\./
 const asksText = /\.(?:Has(?:Prefix|Suffix)|Contains\w*|EqualFold|Equal)$/
 const converts = /^(?:strconv\.(?:Atoi|Parse\w+)|time\.Parse\w*)$/
 const parsesToken = /\bjwt\.(?:Parse|Verify|Validate|Decode)\w*$/
 /** Functions that compare a credential with the right one. */
 const comparesKeys = /^(?:subtle\.ConstantTimeCompare|hmac\.Equal|bytes\.Equal)$/
+/** Of the standard library, which refuses nobody. */
+const writesStreams = /^(?:csv|zip|tar|gzip|bufio|xml|png|jpeg)\.\w+$/
 /** `doors.Allows(w, r)` */
 const mayRefuse = /allow|check|guard|permi|access|verif|valid|ensure|require/i
 const asksStore = /^(?:Count|List|All|Find|Select|Query|Delete|Create|Update|Insert|Save)/
 /** `web.BindAndValidate(c, &order)` */
 const readsInput = /^(?:Should|Must)?(?:Bind|Decode|Parse|Read|Unmarshal)/
+const decodes = /(?:Decode|Unmarshal|BodyParser|Bind(?:JSON)?)$/
 const toNext = /^(?:[\w-]+\.)?Handler(?:Func)?(?:\.ServeHTTP)?$/
 
 /** `viper.GetBool("auth.disabled")`, `os.Getenv("SHOP_DISABLE_AUTH")`: nobody leaves that on. */
@@ -269,8 +276,12 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
   const kept = keptFor(way)
   const [first = unknown, second = unknown] = args
   if (readsSetting.test(path) && turnsOff.test(textIn(first) ?? '')) return plain(undefined)
-  for (const one of path === 'context.WithValue' || toNext.test(path) ? [] : args)
-    if (one.is === 'object' && one.type && !way.isRequest(one)) fill(way, one, args.some(isMissing), path)
+  for (const one of path === 'context.WithValue' || toNext.test(path) ? [] : args) {
+    if (one.is !== 'object' || way.isRequest(one)) continue
+    if (one.type) fill(way, one, args.some(isMissing), path)
+    // `var order map[string]any`
+    else if (way.incomplete && decodes.test(path)) one.reads = (name) => way.read('body', name)
+  }
   // `users.Delete(ctx, session, id)`, where middleware has let strangers in: it may refuse them by what it was given.
   const isOfContext = (one: Thing) => one.is === 'object' && [...kept.values.values()].includes(one)
   if (way.isLast && args.some(isOfContext)) way.isUnsure = true
@@ -300,18 +311,28 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
       ? callText(String(first.value ?? ''), path.split('.').at(-1)!, args.slice(1))
       : undefined
   }
+  // `free.MatchString(r.URL.Path)`
+  const pattern = to?.self?.is === 'outside' && compiles.test(to.self.path) ? to.self.args?.[0] : undefined
+  if (pattern && /\.Match(?:String)?$/.test(path)) {
+    const [said, text] = [plainTextOf(pattern), textIn(first)]
+    if (said !== undefined && text !== undefined) return tested(fitting(said)?.(text))
+  }
   // An empty text is no number and no time.
   if (converts.test(path) && args.some(isMissing)) return listOf(missing, lost)
   // An empty address is no error, but it has no scheme and no host.
   if (way.incomplete && path === 'url.Parse' && isMissing(first)) return listOf(missing, plain(null))
   // Nor is it a token: `jwt.ParseSigned(c.PostForm("page_token"), keys)`
   if (way.incomplete && parsesToken.test(path) && args.some(isMissing)) return listOf(missing, lost)
+  if (writesStreams.test(path)) return unknown
   if (comparesKeys.test(path)) return args.some(isMissing) ? decided(false) : undefined
   const isWritten =
     args.includes(kept.writer) || args.some((one) => way.isRequest(one) && one !== kept.request)
   switch (path) {
     case 'len':
       if (isMissing(first)) return { ...plain(0), isMissed: true }
+      // `problems := map[string]string{}`
+      if (first.is === 'object' && !first.type && !first.reads && !first.members.has('...'))
+        return plain(first.members.size)
       return first.is === 'list'
         ? plain(first.items.length)
         : typeof textIn(first) === 'string'
@@ -374,7 +395,7 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
       return sessionOf(way, sessionCookie(way.tracer))
     case 'jwtauth.FromContext':
     case 'jwtauth.VerifyRequest':
-      way.signIns.push(signInBy('bearerAuth'), signInWithCookie('jwt'))
+      if (way.signIns.length === 0) way.signIns.push(signInBy('bearerAuth'), signInWithCookie('jwt'))
       return listOf(way.look('header', 'Authorization'), missing, lost)
     case 'request.ParseFromRequest':
       if (second.is !== 'object') way.look('header', 'Authorization')
@@ -397,9 +418,9 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
   const method = path.split('.').at(-1)!
   // `errors.Wrap(err, "no token")`
   if (/^\w*errors\.(?:Wrap|With)/.test(path)) return first
-  // `store.Get(r, "visitor")`
-  if (/^(?:Get|New)$/.test(method) && way.isRequest(first) && args.length === 2)
-    return listOf(sessionOf(way, textIn(second)), plain(null))
+  // `store.Get(r, "visitor")`, `session.Get("visitor", c)`
+  if (/^(?:Get|New)$/.test(method) && args.length === 2 && args.some((one) => way.isRequest(one)))
+    return listOf(sessionOf(way, textIn(way.isRequest(first) ? second : first)), plain(null))
   // `sessions.Acquire(ctx, c, c)`
   const isAsked = args.some((one) => way.isRequest(one) && one !== kept.writer)
   if (
@@ -408,6 +429,7 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
     /sess|^Acquire$/i.test(path)
   )
     return listOf(sessionOf(way, sessionCookie(way.tracer)), plain(null))
+  if (path === 'session.FromContext') return sessionOf(way, sessionCookie(way.tracer))
   // `sessions.GetString(r.Context(), "user")`
   if (
     /^(?:Get\w*|Exists|Pop\w*)$/.test(method) &&
@@ -433,7 +455,7 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
     const status = args.find((one) => statusIn(one) !== undefined)
     if (status) return answer(way, status, args.at(-1))
     const writes =
-      /^(?:F?print\w*|WriteString|Copy\w*|Execute\w*|Render\w*|JSON\w*|XML|HTML|Text|PlainText|ServeFile\w*|ServeContent|Write\w*)$/i
+      /^(?:F?print\w*|WriteString|Copy\w*|Execute\w*|Render\w*|JSON\w*|XML|HTML|Text|PlainText|Data|Respond|ServeFile\w*|ServeContent|Write\w*)$/i
     if (writes.test(method)) return answer(way, kept.status ?? statusOf(args), args.at(-1))
   }
   if (self !== undefined && isMissing(self)) return self
@@ -475,6 +497,7 @@ export const goLanguage: Language = {
   ofList: listed,
   isAside,
   call,
+  meet: meetPackaged,
   kept(_, path) {
     if (path === 'http.ErrNoCookie') return lost
     const status = /^(?:http|fiber|iris)\.Status([A-Z]\w+)$/.exec(path)?.[1]

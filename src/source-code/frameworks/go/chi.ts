@@ -1,7 +1,7 @@
 import { readInto } from '../../libraries/go'
 import { type Call, methodsOf, type Native } from '../../program/natives'
 import { allOf, oneOf, outside, pathIn, plainTextOf, unknown, type Value } from '../../program/values'
-import { each } from '../../types/basics'
+import { binary, each, string } from '../../types/basics'
 import type { Framework } from '../framework'
 import { handlersIn } from '../handler-code'
 import { patterns } from '../path-styles'
@@ -96,7 +96,15 @@ export const chi: Framework = {
       },
     }),
     'chi.URLParam': partNamed('path', 1),
-    ...each('render.JSON render.XML', (({ tracer, args }) => {
+    ...each('render.PlainText render.HTML', (({ tracer }) => {
+      tracer.contract.reply({ schema: string, mediaType: 'text/plain' })
+      return unknown
+    }) as Native),
+    'render.Data': ({ tracer }) => {
+      tracer.contract.reply({ schema: binary, mediaType: 'application/octet-stream' })
+      return unknown
+    },
+    ...each('render.JSON render.XML render.Respond', (({ tracer, args }) => {
       replyWith(tracer.contract, undefined, args[2])
       return unknown
     }) as Native),
@@ -133,7 +141,6 @@ export const chi: Framework = {
       tracer.contract.reply({ status: '204' })
       return unknown
     },
-    ...each('jwtauth.Verifier jwtauth.Authenticator', () => outside('jwtauth')),
   },
   members: httpKnowledge.members!,
 }

@@ -14,7 +14,7 @@ import { each } from '../../types/basics'
 import type { Framework } from '../framework'
 import { handlersIn, sourceOf } from '../handler-code'
 import { patterns } from '../path-styles'
-import { joinPaths, type Route, Routers, routerValue, routerWith } from '../routes'
+import { joinPaths, type Reading, type Route, Routers, routerValue, routerWith } from '../routes'
 import { httpKnowledge } from './handlers'
 import { mounts, readHandler } from './served'
 
@@ -28,6 +28,8 @@ interface Said {
   /** It answers that path alone, and not all below it. */
   isExact?: true
   methods: string[]
+  /** It answers only requests that have these: `r.Queries("page", "{page:[0-9]+}")`. */
+  asks: { in: 'query' | 'header'; name: string }[]
   handler?: Value
   /** The operations that it stands for by now. */
   routes: Route[]
@@ -39,7 +41,7 @@ const ownerOf = ({ self }: Call) => (self?.is === 'outside' ? self.self : undefi
 
 const begin = (call: Call, more: Partial<Said> = {}): Call => {
   const { module, line, self } = call
-  const data: Said = { path: '', methods: [], routes: [], module, line, ...more }
+  const data: Said = { path: '', methods: [], asks: [], routes: [], module, line, ...more }
   return { ...call, self: outside('mux.Route', { data, ...(self && { self }) }) }
 }
 
@@ -60,7 +62,7 @@ const say =
     const said = call.self?.is === 'outside' ? (call.self.data as Said | undefined) : undefined
     if (!said) return call.self
     change(said, call)
-    const { path, handler, methods, isExact, routes, module, line } = said
+    const { path, handler, methods, asks, isExact, routes, module, line } = said
     // Without a method, what answers all below a path is mostly a folder of files.
     if (!handler || (!isExact && !methods.some((one) => one !== 'OPTIONS'))) return call.self
     // `PathPrefix("/files").Handler(send)` answers `/files/a/b`, too.
@@ -70,7 +72,10 @@ const say =
       module,
       line,
       handlers: [handler],
-      read: readHandler,
+      read: (reading: Reading) => {
+        for (const one of asks) reading.contract[one.in].get(one.name).required = true
+        readHandler(reading)
+      },
     }
     for (const [index, method] of (methods.length > 0 ? methods : ['*']).entries()) {
       const route = routes[index]
@@ -95,6 +100,15 @@ const setHandler = say((said, call) => {
   if (said.isExact || !mounts(call, router, handler)) said.handler = handler ?? unknown
 })
 
+/** Each name is followed by what it has to be. */
+const asking = (place: 'query' | 'header') =>
+  say((said, { args }) => {
+    for (const [at, one] of args.entries()) {
+      const name = at % 2 === 0 ? plainTextOf(one) : undefined
+      if (name) said.asks.push({ in: place, name })
+    }
+  })
+
 const words: Record<string, Native> = {
   Path: setPath,
   PathPrefix: say((said, { args }) => {
@@ -106,7 +120,9 @@ const words: Record<string, Native> = {
     const others = named.filter((one) => one !== 'OPTIONS')
     said.methods = others.length > 0 ? others : named
   }),
-  ...each('Name Queries Headers HeadersRegexp Schemes Host MatcherFunc', ({ self }: Call) => self),
+  Queries: asking('query'),
+  ...each('Headers HeadersRegexp', asking('header')),
+  ...each('Name Schemes Host MatcherFunc', ({ self }: Call) => self),
 }
 
 const sub: Native = (call) => {

@@ -22,12 +22,14 @@ import {
   type Value,
 } from '../../program/values'
 import { binary, each, markOf, string } from '../../types/basics'
-import { goLimits, goName, isNeeded } from '../../types/go'
+import { goLimits, goName, neededBy } from '../../types/go'
 import { schemasOf } from '../../types/schemas'
 import { statusesOf, statusOf } from '../status'
+import { checkedLater } from './checked'
 import { negroni } from './negroni'
 import { isWriter, nextHandler, passOn } from './own-chains'
 import { packagedHandlers } from './packaged'
+import { packagedGuards } from './packaged-guards'
 import { itself, readdressed, request, routerIn, serve, serveWith, stripped, writer } from './served'
 
 // What the frameworks of Go have in common: handlers get a writer and a request, or one context that has both.
@@ -60,7 +62,8 @@ export function replyWithBytes(
 ): void {
   const mediaType = plainTextOf(type) ?? 'application/octet-stream'
   const one = oneOf(bytes)
-  const written = one.is === 'outside' && one.path === 'json.text' ? (one.data as Value) : unknown
+  const isMade = one.is === 'outside' && one.path === 'json.text'
+  const written = isMade ? (one.data as Value) : (jsonIn([one]) ?? unknown)
   const isJson = /\bjson\b/.test(mediaType)
   replyWith(contract, status, isJson ? written : { is: 'shaped', schema: binary }, mediaType)
 }
@@ -157,18 +160,45 @@ const typeNameOf = (value: Value): string => {
   return typed?.type.is === 'named' ? typed.type.name : ''
 }
 
-/** `httpjson.Decode(r, &order)`: whatever package reads a body into something, that says what it is. */
-const readByOthers: Native = ({ tracer, args }) => {
+/** `c`, `app.With(c).Checked()` */
+function holdsRequestIn(value: Value | undefined, depth = 0): boolean {
+  const one = oneOf(value)
+  if (holdsRequest.test(one.is === 'outside' ? one.path : typeNameOf(one))) return true
+  return (
+    one.is === 'outside' &&
+    depth < 8 &&
+    ((one.args ?? []).some((arg) => holdsRequestIn(arg, depth + 1)) || holdsRequestIn(one.self, depth + 1))
+  )
+}
+
+/** `httpjson.Decode(r, &order)`: whatever package reads a request into something, that says what it is. */
+const readByOthers: Native = (call) => {
+  const { tracer, args, self } = call
   const { contract } = tracer
   const from = args.findIndex((one) => holdsRequest.test(one.is === 'outside' ? one.path : typeNameOf(one)))
   const into = args.slice(from + 1).find((one) => /^(?:instance|object)$/.test(oneOf(one).is))
-  if (from < 0 || !into || contract.bodyTypes.size > 0) return undefined
+  if ((from < 0 && !holdsRequestIn(self)) || !into || contract.bodyTypes.size > 0) return undefined
+  for (const [tag, place] of places) bindFields(call, into, tag, contract[place])
   if (!takesForm(contract)) {
-    bindFields({ tracer }, into, 'form', contract.query)
+    for (const tag of ['form', 'query']) bindFields(call, into, tag, contract.query)
     return undefined
   }
-  readInto({ is: 'input', input: contract.bodyAs('application/json') }, into)
+  // A struct of which all comes with the address has nothing for a body.
+  if (!isOfAddress(tracer, into)) readInto({ is: 'input', input: contract.bodyAs('application/json') }, into)
   return unknown
+}
+
+const places = [
+  ['uri', 'path'],
+  ['param', 'path'],
+  ['header', 'header'],
+] as const
+
+function isOfAddress({ meanings }: Call['tracer'], into: Value): boolean {
+  const one = oneOf(into)
+  const typed = one.is === 'instance' ? one.typed : one.is === 'object' ? one.type : undefined
+  const fields = (typed && fieldsIn(meanings.of(typed))) ?? []
+  return fields.length > 0 && fields.every((field) => markOf(field, 'uri', 'param') && !markOf(field, 'json'))
 }
 
 /** `server.JSON(w, http.StatusOK, user)`: whatever package writes it, the status says which of them is the answer. */
@@ -225,6 +255,18 @@ const partsOfForm =
     return { is: 'input' as const, input: new Input({ type: 'array', items }, members) }
   }
 
+const checked: Native = ({ tracer }) => {
+  tracer.contract.isChecked = true
+  return undefined
+}
+
+/** `schema.NewDecoder().Decode(&filter, r.URL.Query())` */
+const decodedForm: Native = (call) => {
+  const [into, from] = call.args.map(oneOf)
+  if (from?.is === 'input') bindFields(call, into, 'schema', from.input)
+  return unknown
+}
+
 /** What a struct is filled with, field by field as its tags say. */
 export function bindFields(
   call: Pick<Call, 'tracer'>,
@@ -255,7 +297,9 @@ export function bindFields(
       }
       const member = input.get(called.name)
       member.schema = { ...schemas.ofType({ type, module }), ...goLimits(field) }
-      member.required = isNeeded(field)
+      const by = neededBy(field)
+      member.required = by !== undefined || called.rest.includes('required')
+      if (by === 'validate') checkedLater(tracer).set(member, tracer.contract)
     }
   }
   if (typed) note(typed)
@@ -285,6 +329,31 @@ export function replyWith(
   for (const one of value ? allOf(value) : [undefined])
     for (const status of said)
       contract.reply({ ...(status && { status }), ...(one && { value: one, mediaType }) })
+}
+
+/** `csv.NewWriter(w)`, `png.Encode(w, picture)`: what they write is known by their kind alone. */
+const writes =
+  (mediaType: string, schema: typeof string): Native =>
+  ({ tracer: { contract }, args }) => {
+    if (!args.some((one) => isWriter(one))) return undefined
+    contract.reply({ schema, mediaType: contract.mediaType ?? mediaType })
+    return unknown
+  }
+
+/** Writers around the one that answers. */
+const streams: NonNullable<Knowledge['calls']> = {
+  'csv.NewWriter': writes('text/csv', string),
+  'zip.NewWriter': writes('application/zip', binary),
+  'tar.NewWriter': writes('application/x-tar', binary),
+  'png.Encode': writes('image/png', binary),
+  'jpeg.Encode': writes('image/jpeg', binary),
+  ...each('gzip.NewWriter gzip.NewWriterLevel bufio.NewWriter', (({ args }) => args[0]) as Native),
+  'xml.NewEncoder': ({ args }) => outside('xml.Encoder', { data: args[0] }),
+  'xml.Encoder.Encode': ({ tracer, args, self }) => {
+    if (self?.is === 'outside' && isWriter(self.data as Value | undefined))
+      tracer.contract.reply({ value: args[0] ?? unknown, mediaType: 'application/xml' })
+    return unknown
+  },
 }
 
 /** `page.Execute(w, users)`, `pages.ExecuteTemplate(w, "users", users)` */
@@ -385,6 +454,13 @@ export const httpKnowledge: Knowledge = {
       return unknown
     },
     'http.SetCookie': () => unknown,
+    'http.RedirectHandler': ({ args }) =>
+      outside('http.RedirectHandler()', { data: statusOf(args[1]) ?? '302' }),
+    'http.RedirectHandler()': ({ tracer, data }) => {
+      tracer.contract.reply({ status: String(data) })
+      return unknown
+    },
+    ...each('http.TimeoutHandler http.MaxBytesHandler http.AllowQuerySemicolons', itself),
     // What is asked of another server has the same type as what this one is asked.
     ...each('http.NewRequest http.NewRequestWithContext', () =>
       list([outside('http.OutgoingRequest', { data: true }), unknown]),
@@ -403,6 +479,7 @@ export const httpKnowledge: Knowledge = {
     }) as Native),
     ...negroni.calls,
     ...packagedHandlers,
+    ...packagedGuards,
     [nextHandler]: passOn,
     ...each('alice.New chi.Chain', chained(true)),
     ...each(`${chain}.Append ${chain}.Extend`, chained()),
@@ -412,7 +489,11 @@ export const httpKnowledge: Knowledge = {
       itself,
     ),
     'any.ServeHTTP': serveWith,
+    ...streams,
+    'schema.NewDecoder': () => outside('schema.Decoder'),
+    'schema.Decoder.Decode': decodedForm,
     ...each('any.Execute any.ExecuteTemplate', page),
+    ...each('any.Struct any.StructCtx any.Validate any.ValidateStruct', checked),
     ...each('io.Copy io.CopyN io.CopyBuffer', copied),
     'any.WriteTo': (call) => (call.args.some((one) => isWriter(one)) ? copied(call) : unknown),
     // `component.Render(r.Context(), w)`

@@ -261,7 +261,10 @@ export const javaLanguage = (usual: SignIn | undefined): Language => ({
   above: 'super',
   areFieldsFixed: true,
   call,
-  make(_, { path, args }) {
+  make(way, { path, args }) {
+    // `new Page<>(current, size)`
+    if (way.incomplete && args.some(isMissing) && /^(?:Page|BigDecimal|URL|URI)$/.test(path))
+      return demand(way, missing)
     if (/RequestMatcher$/.test(path)) return matcher(args)
     // `new NotAuthorizedException(Response.status(UNAUTHORIZED).build())`
     const status = /Exception$/.test(path) ? args.map(statusIn).find(Boolean) : undefined
@@ -360,6 +363,9 @@ const tellsFailure =
 const tellsNoUser = /^(?:un|not?|need)_?(?:log(?:ged)?_?in|auth\w*)$/i
 const failure = () => objectOf({ code: plain(500) })
 const findsByKey = /^(?:get|select)By(?:Id|PrimaryKey)$/
+/** What makes something of a text can't do that with null, and neither can what takes plain numbers. */
+const needsAll =
+  /^(?!String\.)[A-Z]\w*\.(?:valueOf|parse(?:Int|Long|Double|Float|Short|Byte)?|fromString)$|^(?:PageHelper\.(?:startPage|offsetPage)|PageRequest\.of)$/
 const checksToken = /(?:^|\.)(?:parse\w*(?:Claims|Jws|Jwt|Token)|decode\w*|verify\w*|validate\w*)$/
 
 function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefined {
@@ -410,6 +416,9 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
     if (said?.includes('${')) return unknown
     return said === undefined && args.length > 1 && second.is === 'plain' ? second : plain(said ?? null)
   }
+  // `Kind.valueOf(null)` of an enumeration
+  const isOfEnum = name === 'valueOf' && self?.is === 'started' && self.value.is === 'type'
+  if (way.incomplete && args.some(isMissing) && (isOfEnum || needsAll.test(path))) return demand(way, missing)
   // `Tokens.verify(null)` throws, of whatever package it is.
   if (isMissing(first) && checksToken.test(path)) return demand(way, first)
   const isStatic = to !== undefined && /^[A-Z]/.test(path)

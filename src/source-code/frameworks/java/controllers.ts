@@ -1,4 +1,5 @@
 import { isRecord, type JsonObject, recordOf } from '../../../base/record'
+import { templateNames } from '../../../openapi/path-template'
 import type { Field, FunctionCode, Mark, Parameter, Type, TypeCode } from '../../code'
 import { jsonText } from '../../libraries/java-json'
 import type { Reply } from '../../program/contract'
@@ -27,7 +28,7 @@ import {
 import { handlers } from '../../sign-in/anonymous/ways'
 import { signInBy } from '../../sign-in/sign-ins'
 import { binary, markOf, textArgument } from '../../types/basics'
-import { askedIn } from '../../types/given'
+import { askedIn, sentFor } from '../../types/given'
 import { javaLimits } from '../../types/java'
 import { holdsUnknown, isEmpty, saysOnlyObject } from '../../types/left-open'
 import { type Schemas, schemasOf } from '../../types/schemas'
@@ -38,10 +39,13 @@ import { statusNamed, statusOf } from '../status'
 import { adviceGives, areWrapped } from './answer-wraps'
 import { resolved, resolverFor } from './argument-resolvers'
 import { asyncResponse, resumed } from './async-answers'
+import { bindingOf } from './bound-fields'
+import { isConverted } from './converters'
 import { documentedBy } from './documented'
 import { annotated } from './filter-outcomes'
 import { handlerAlone, isToldErrors } from './handler-guard'
-import { noteJackson, noteNumbers, sentInstead, wrapperOf } from './jackson'
+import { noteNumbers, sentInstead, viewsOf, wrapperOf } from './jackson'
+import { noteJson, type Usual } from './json-habits'
 import { promisedIn } from './promised-answers'
 import { servletResponse } from './servlet-answers'
 import { groupsChecked, mayCheckLater, noteConstraints } from './validation'
@@ -75,6 +79,8 @@ export interface Dialect {
   status(reading: Reading, code: FunctionCode, marks: Marks): string
   consumes(code: FunctionCode, type: TypeCode, marks: Marks): string | undefined
   produces(code: FunctionCode, type: TypeCode, marks: Marks): string | undefined
+  /** How JSON is written, unless the program says something else. */
+  usualJson?(tracer: Tracing, file: string): Usual
 }
 
 /** What a builder of responses has gathered. */
@@ -109,7 +115,7 @@ export function readMethod(
   const { code } = method
   const { module } = method.scope
   const marks = new Marks(tracer, module, type)
-  noteJackson(tracer, module.path)
+  noteJson(tracer, module.path, dialect.usualJson?.(tracer, module.path))
   noteConstraints(tracer)
   noteWords(reading, marks, type, code)
   annotated.set(tracer, { method: code.marks, type: type.marks })
@@ -142,7 +148,7 @@ export function readMethod(
   const usual = dialect.status(reading, code, marks)
   const status = isLater && usual === '204' ? '200' : usual
   const isUsual = !marks.find(code, 'ResponseStatus')
-  const isOfEvents = typeName(code.returns) === 'SseEmitter'
+  const isOfEvents = /"(?:SseEmitter|ServerSentEvent)"/.test(JSON.stringify(code.returns ?? ''))
   const mediaType = dialect.produces(code, type, marks) ?? (isOfEvents ? 'text/event-stream' : undefined)
   const typed = code.returns && !isLater && { type: code.returns, module, bound: method.bound }
   const said = typed && saysMore(tracer, { ...typed, type: answered(typed.type) }) ? typed : undefined
@@ -150,7 +156,17 @@ export function readMethod(
   const isVoid = typed && isNothing(typed.type)
   // A page is made of what the method returns.
   const isPage = mediaType?.startsWith('text/html') === true
+  const views = viewsOf(tracer, marks, marks.find(code, 'JsonView') ?? marks.find(type, 'JsonView'))
   const holds = (given: Value) => {
+    if (!views) return holdsAsSent(given)
+    const schemas = schemasOf(tracer)
+    schemas.habits.views = views
+    const { schema, typed, value, ...rest } = holdsAsSent(given)
+    const seen = schema ?? (typed ? schemas.ofType(typed) : schemas.ofValue(value ?? unknown))
+    schemas.habits.views = undefined
+    return { schema: seen, ...rest }
+  }
+  const holdsAsSent = (given: Value): Pick<Reply, 'value' | 'typed' | 'schema' | 'mediaType'> => {
     const sent = isPage ? given : adviceGives(tracer, module, code, given)
     return sent === given
       ? holdsItself(given)
@@ -209,6 +225,21 @@ export function readMethod(
   noteDocumented(contract, schemasOf(tracer), documented.answers)
 }
 
+/** What runs before each handler of a controller and reads the request, too: `@ModelAttribute Car car(@PathVariable Long id)` */
+export function readBefore(
+  reading: Reading,
+  type: TypeCode,
+  method: Located<'function'>,
+  dialect: Dialect,
+): void {
+  const { module } = method.scope
+  const marks = new Marks(reading.tracer, module, type)
+  const args = method.code.parameters.map((parameter) =>
+    argumentFor(reading, marks, parameter, method, dialect, undefined),
+  )
+  reading.tracer.call(method, args, module)
+}
+
 /** `@RequestBody Map<String, Price> prices`: where the code looks for no names in it, its type says what there is. */
 function describeMap(
   { contract }: Reading,
@@ -253,10 +284,10 @@ function textAsJson(
   if (!written.some(({ maker }) => maker === 'gson')) return { value, mediaType }
   // Gson asks no getters for what an object holds.
   const schemas = schemasOf(tracer)
-  const { hasAllFields = false } = schemas.habits
-  schemas.habits.hasAllFields = true
+  const { hasOnlyFields = false } = schemas.habits
+  schemas.habits.hasOnlyFields = true
   const schema = schemas.ofValue(value)
-  schemas.habits.hasAllFields = hasAllFields
+  schemas.habits.hasOnlyFields = hasOnlyFields
   return { schema, mediaType }
 }
 
@@ -299,7 +330,8 @@ function withNames(schemas: Schemas, said: JsonObject, value: Value): JsonObject
 function filling(tracer: Tracing, typed: Typed, value: Value): Value {
   const schemas = schemasOf(tracer)
   const said = schemas.ofType(typed)
-  if (!holdsUnknown(said, schemas) && !saysOnlyObject(schemas.resolved(said))) return unknown
+  const isNone = value.is === 'constant' && value.value === null
+  if (isNone || (!holdsUnknown(said, schemas) && !saysOnlyObject(schemas.resolved(said)))) return unknown
   return saysNothing(schemas.ofValue(value)) ? unknown : value
 }
 
@@ -356,7 +388,13 @@ function argumentFor(
   const isOfPage = dialect.isOfPages === true && contract.method === 'POST'
   const isForm = said.from === 'query' && (isOfPage || consumes === 'application/x-www-form-urlencoded')
   const from = isForm ? 'form' : said.from
-  const schema = typed && (isOfText(from) || from === 'fields') ? schemas.inAddress(typed) : written
+  const isInAddress = isOfText(from) || from === 'fields'
+  const schema =
+    typed && isInAddress
+      ? isConverted(tracer, module.path, typed)
+        ? { type: 'string' }
+        : schemas.inAddress(typed)
+      : written
   const instance = typed ? tracer.instance(typed) : unknown
   const note = (input: Input): Value => {
     const { type: kind, ...rest } = isOfText(from) ? asText(schema, schemas) : schema
@@ -379,7 +417,7 @@ function argumentFor(
         return instance
       }
       // `@RequestParam Map<String, String> all` has whatever comes: asked for is what the code takes of it.
-      if (said.name === undefined && /Map$/.test(typeName(parameter.type)))
+      if (said.name === undefined && /Map$|^HttpHeaders$/.test(typeName(parameter.type)))
         return { is: 'input', input: contract[from] }
       return note(contract[from].get(name))
     case 'body': {
@@ -395,7 +433,12 @@ function argumentFor(
         if (isBytes || !consumes?.includes('json')) input.schema = isBytes ? binary : schema
         return { is: 'input', input }
       }
-      if (/^(?:Map|JsonNode|JSONObject)$/.test(typeName(parameter.type))) return { is: 'input', input }
+      if (
+        /^(?:(?:\w*Hash|MultiValue|Multivalued)?Map|JsonNode|ObjectNode|(?:JSON|Json)Object)$/.test(
+          typeName(parameter.type),
+        )
+      )
+        return { is: 'input', input }
       if (typed) {
         input.typed = sentInstead(tracer, typed) ?? typed
         noteNumbers(tracer, contract, typed)
@@ -404,27 +447,41 @@ function argumentFor(
       return instance
     }
     case 'file':
+      if (schema.$ref) contract.groups = groupsChecked(tracer, marks, parameter)
       contract.bodyTypes.delete('application/x-www-form-urlencoded')
       return note(contract.bodyAs('multipart/form-data').get(name))
     case 'form':
       return note(contract.bodyAs(formOf(contract)).get(name))
     case 'fields': {
       const whole = schemas.resolved(schema)
-      const properties = Object.entries(recordOf(whole.properties))
-      const sent = isOfPage ? contract.bodyAs(formOf(contract)) : contract.query
+      const properties = Object.entries(recordOf(whole.properties)).map(
+        ([name, one]) => [name, sentFor(recordOf(one))] as const,
+      )
+      // An object with a file comes as a form.
+      if (properties.some(([, one]) => one.format === 'binary')) contract.bodyAs('multipart/form-data')
+      const isSent = isOfPage || contract.bodyTypes.has('multipart/form-data') || isOfForm(consumes)
+      const sent = isSent ? contract.bodyAs(formOf(contract)) : contract.query
       if (properties.length === 0) return note(sent.get(name))
+      const binding = typed && bindingOf(tracer, typed)
       const meaning = typed && tracer.meanings.of(typed)
       const type = meaning?.is === 'defined' ? meaning.code : undefined
       const asked = askedIn(whole, groupsChecked(tracer, marks, parameter))
       for (const [one, property] of properties) {
-        if (recordOf(property).readOnly === true) continue
+        if (property.readOnly === true) continue
         const field = type ? fieldBehind(type, one) : one
-        const inner = partsOf(recordOf(property), schemas)
+        if (binding?.isBound(field) === false) continue
+        // `/cars/{id}` fills the `id` of an object, too.
+        if (templateNames(reading.route.path).includes(field)) {
+          contract.path.get(field).schema = property
+          continue
+        }
+        const inner = partsOf(property, schemas)
         for (const [name, part] of inner ?? []) sent.get(`${field}.${name}`).schema = part
         if (inner) continue
         const input = sent.get(field)
-        input.schema = recordOf(property)
-        if (asked.includes(one) && !isToldErrors(method.code, parameter)) input.required = true
+        input.schema = property
+        const isNeeded = asked.includes(one) || binding?.isNeeded(field)
+        if (isNeeded && !isToldErrors(method.code, parameter)) input.required = true
       }
       return instance
     }
@@ -435,6 +492,8 @@ function argumentFor(
     }
   }
 }
+
+const isOfForm = (consumes: string | undefined) => /form/.test(consumes ?? '')
 
 const formOf = ({ bodyTypes }: Reading['contract']): string =>
   bodyTypes.has('multipart/form-data') ? 'multipart/form-data' : 'application/x-www-form-urlencoded'
@@ -447,9 +506,10 @@ function partsOf(schema: JsonObject, schemas: Schemas): [string, JsonObject][] |
     return (whole.properties ?? schemas.resolved(recordOf(whole.items)).properties) !== undefined
   }
   if (!isNested(schema)) return undefined
-  return Object.entries(items ? {} : recordOf(properties)).flatMap(([name, part]) =>
-    isNested(recordOf(part)) ? [] : [[name, recordOf(part)]],
-  )
+  return Object.entries(items ? {} : recordOf(properties)).flatMap(([name, one]) => {
+    const part = sentFor(recordOf(one))
+    return isNested(part) ? [] : [[name, part]]
+  })
 }
 
 /** Addresses name the fields themselves, whatever Jackson calls them: `car_name` is `?carName=`. */

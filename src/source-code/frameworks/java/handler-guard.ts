@@ -234,7 +234,17 @@ function guardIn(reading: Reading, handler: Located<'function'>): Guard {
     const isRefused = ways.every(
       ({ how, status, way }) => /^40[13]$/.test(status ?? '') || (how === 'refused' && way.isForWho),
     )
-    return guard.does === 'asks' && isRefused ? guard : { does: 'unknown' }
+    if (guard.does === 'asks' && isRefused) return guard
+    // `who.isUserInRole("staff") ? all : shown`
+    const isAnswered = ways.every(
+      ({ how, way }) =>
+        how === 'answered' &&
+        way.taken.length > 0 &&
+        way.missedAfter === undefined &&
+        !way.isShown &&
+        !way.isUnsure,
+    )
+    return { does: isAnswered && !ways.isCut ? 'answers' : 'unknown' }
   }
   // Its words speak of users, but none of them is the one who asks.
   const isRead =

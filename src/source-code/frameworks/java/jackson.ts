@@ -1,142 +1,41 @@
-import type { JsonObject } from '../../../base/record'
-import type { Type, TypeCode } from '../../code'
+import type { Mark, Type, TypeCode } from '../../code'
 import type { Contract } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
-import type { Program } from '../../program/program'
-import type { Module, Typed } from '../../program/values'
-import { isTestFile } from '../../test-files'
-import { each, int64, integer, markOf, number } from '../../types/basics'
-import { spellingOfBean, writtenIn } from '../../types/java-beans'
-import { isEmpty } from '../../types/left-open'
-import { schemasOf } from '../../types/schemas'
+import { type Module, oneOf, type Typed } from '../../program/values'
+import { markOf } from '../../types/basics'
 import { Marks } from '../marks'
-import { goTogether, onceAround } from './modules'
+import { isSwitchedOn, isThird } from './json-habits'
+import { mapperCode } from './json-mapper'
 import { settingNamed } from './settings'
 
-// What a program tells Jackson once of all that it writes.
+// Types that Jackson reads or writes as something else than what they hold.
 
-const settings = [
-  'spring.jackson.serialization.write-dates-as-timestamps',
-  'quarkus.jackson.write-dates-as-timestamps',
-]
-
-/** `mapper.configure(SerializationFeature.WRITE_DATES_AS_TIMESTAMPS, true)`, `mapper.enable(…)` */
-const turnsOn =
-  /\b(?:configure|enable|featuresToEnable)\(\s*[\w.]*\bWRITE_DATES_AS_TIMESTAMPS\s*(?:,\s*true\s*)?\)/
-const inMilliseconds = /\bWRITE_DATE_TIMESTAMPS_AS_NANOSECONDS\s*,\s*false\b/
-
-/** A mapper of the program's own writes dates as numbers, unless it is told how else. */
-const isPlain = (code: string): boolean =>
-  /\bnew\s+ObjectMapper\(\s*\)/.test(code) &&
-  !/\bWRITE_DATES_AS_TIMESTAMPS\b|\b\w*DateFormat\b|\bfindAndRegisterModules\b|\b(?:registerModules?|addSerializer)\(/.test(
-    code,
-  )
-
-const customizing = (program: Program, file: string): string =>
-  ['ObjectMapperCustomizer', 'ContextResolver', 'JacksonJsonProvider', 'JacksonJaxbJsonProvider']
-    .flatMap((name) => program.building('java', name))
-    .filter(({ path }) => !path.includes('src/test/') && goTogether(program, path, file))
-    .map(({ path }) => program.excerpt(path, 1, Number.POSITIVE_INFINITY))
-    .join('\n')
-
-/** Dates as numbers: a moment by the time since 1970, and one without a time zone by its parts. */
-const asNumbers = (moment: JsonObject): Record<string, JsonObject> => ({
-  ...each('Date Timestamp', int64),
-  ...each('Instant ZonedDateTime OffsetDateTime', moment),
-  ...each('LocalDate LocalTime LocalDateTime', { type: 'array', items: integer }),
-})
-
-/** `module.addSerializer(Long.class, ToStringSerializer.instance)`, `builder.serializerByType(Money.class, new MoneyWriter())` */
-const setsWriter = /\b(?:addSerializer|serializerByType)\(\s*(\w+)\.(class|TYPE)\s*,\s*(?:new\s+)?(\w+)/g
-const mayConfigure =
-  /(?:Jackson|Json|Mapper|Module|Mvc|Web|Config\w*|Serializ\w*|Custom\w*|Application)\w*\.java$/
-
-/** `if (isSafe(number)) super.serialize(number, json, all); else json.writeString(number.toString());` */
-function writtenBy(code: TypeCode, type: string): JsonObject {
-  const body = JSON.stringify(code.methods.find(({ name }) => name === 'serialize')?.body ?? [])
-  const isEither = /^(?:Long|Big\w+)$/.test(type) && /"super"/.test(body) && /"writeString"/.test(body)
-  const number = type === 'BigDecimal' ? 'number' : 'integer'
-  return isEither ? { anyOf: [{ type: number }, { type: 'string' }] } : writtenIn(code)
+/** `@JsonView(Views.Long.class)` shows what belongs to that view, and to those that it builds on. */
+export function viewsOf(
+  tracer: Tracing,
+  marks: Marks,
+  mark: Mark | undefined,
+): ReadonlySet<string> | undefined {
+  const view = oneOf(marks.value(mark, 'value'))
+  if (view.is !== 'type') return undefined
+  const above = (code: TypeCode, module: Module, depth = 0): string[] => [
+    code.name,
+    ...tracer.meanings.bases({ is: 'defined', code, module, bound: new Map() }).flatMap((base) => {
+      const of = tracer.meanings.of(base)
+      return of.is === 'defined' && depth < mostAbove ? above(of.code, of.module, depth + 1) : []
+    }),
+  ]
+  return new Set(above(view.code, view.module))
 }
-
-/** What serializers write that a program registers for all fields of a type. */
-function* registered(program: Program, file: string): Generator<[string, JsonObject]> {
-  for (const path of program.paths) {
-    if (!mayConfigure.test(path) || isTestFile(path) || !goTogether(program, path, file)) continue
-    const source = program.excerpt(path, 1, Number.POSITIVE_INFINITY)
-    for (const [, type = '', kind, writer = ''] of source.matchAll(setsWriter)) {
-      const [own] = program.defining('java', writer).flatMap((one) => one.types.get(writer) ?? [])
-      const schema = writer === 'ToStringSerializer' ? { type: 'string' } : own && writtenBy(own.code, type)
-      if (schema && !isEmpty(schema)) yield [kind === 'TYPE' ? type.toLowerCase() : type, schema]
-    }
-  }
-}
-
-const writtenInstead = onceAround((tracer, file): Record<string, JsonObject> => {
-  const { program } = tracer
-  const said = settings.flatMap((name) => settingNamed(program, name, file) ?? [])[0]
-  const code = customizing(program, file)
-  const areNumbers = said === 'true' || (said === undefined && (turnsOn.test(code) || isPlain(code)))
-  return {
-    ...(areNumbers && asNumbers(inMilliseconds.test(code) ? int64 : number)),
-    // What other mappers are told, this one doesn't know.
-    ...(!isPlain(code) && Object.fromEntries(registered(program, file))),
-  }
-})
-
-/** `spring.jackson.property-naming-strategy: SNAKE_CASE`, `mapper.setPropertyNamingStrategy(SNAKE_CASE)` */
-const spelledEverywhere = onceAround((tracer, file): string | undefined => {
-  const { program } = tracer
-  const said = settingNamed(program, 'spring.jackson.property-naming-strategy', file)
-  if (said) return spellingOfBean(said)
-  for (const path of program.paths) {
-    if (!mayConfigure.test(path) || isTestFile(path) || !goTogether(program, path, file)) continue
-    // A mapper that is kept for one purpose says nothing of the others.
-    const source = program.excerpt(path, 1, Number.POSITIVE_INFINITY)
-    const [, style] = /\b(?:p|setP)ropertyNamingStrategy\(([^;]*?)\)/.exec(source) ?? []
-    if (style && makesMapper.test(source)) return spellingOfBean(style)
-  }
-  return undefined
-})
-const makesMapper =
-  /\b(?:Jackson2ObjectMapperBuilder(?:Customizer)?|ObjectMapperCustomizer|ContextResolver)\b|@Bean\b[^{;]*\bObjectMapper\b/
-
-/** `module.addSerializer(Enum.class, new LowerCaseWriter())` holds for all choices. */
-const choicesSpelled = onceAround(({ program }, file): string | undefined => {
-  for (const path of program.paths) {
-    if (!mayConfigure.test(path) || isTestFile(path) || !goTogether(program, path, file)) continue
-    const source = program.excerpt(path, 1, Number.POSITIVE_INFINITY)
-    const [, writer] = /\baddSerializer\(\s*Enum\.class\s*,\s*new\s+(\w+)/.exec(source) ?? []
-    const [own] = writer ? program.defining('java', writer).flatMap((one) => one.types.get(writer) ?? []) : []
-    const body = JSON.stringify(own?.code.methods.find(({ name }) => name === 'serialize')?.body ?? [])
-    if (/"toLowerCase"/.test(body)) return 'lowercase'
-  }
-  return undefined
-})
-
-export function noteJackson(tracer: Tracing, file: string): void {
-  const { habits } = schemasOf(tracer)
-  habits.instead = writtenInstead(tracer, file)
-  const spelling = spelledEverywhere(tracer, file)
-  if (spelling) habits.spelling = spelling
-  else delete habits.spelling
-  const choices = choicesSpelled(tracer, file)
-  if (choices) habits.choices = choices
-  else delete habits.choices
-}
+const mostAbove = 10
 
 /** A mapper of the program's own doesn't know the names of parameters, unless it is told to look for them. */
-const hasOwnMapper = onceAround(({ program }, file): boolean =>
-  program.paths.some((path) => {
-    if (!mayConfigure.test(path) || isTestFile(path) || !goTogether(program, path, file)) return false
-    const source = program.excerpt(path, 1, Number.POSITIVE_INFINITY)
-    return (
-      makesMapper.test(source) &&
-      /\bnew\s+ObjectMapper\(/.test(source) &&
-      !/\bParameterNamesModule\b|\bfindAndRegisterModules\b/.test(source)
-    )
-  }),
-)
+const hasOwnMapper = (tracer: Tracing, file: string): boolean => {
+  const code = mapperCode(tracer, file)
+  return (
+    /\bnew\s+ObjectMapper\(/.test(code) && !/\bParameterNamesModule\b|\bfindAndRegisterModules\b/.test(code)
+  )
+}
 
 /** `@JsonCreator Names(List<String> all)`: what comes in place of such an object. */
 export function sentInstead(tracer: Tracing, typed: Typed): Typed | undefined {
@@ -167,18 +66,6 @@ export function noteNumbers(tracer: Tracing, { needed }: Contract, typed: Typed)
   )
   if (names.length > 0) needed.set(code.fields, new Set([...(needed.get(code.fields) ?? []), ...names]))
 }
-/** Spring Boot has it from its fourth version on. */
-const isThird = onceAround(({ program }, file) =>
-  [...program.settings].some(
-    ([path, text]) =>
-      /(?:pom\.xml|\.gradle(?:\.kts)?|\.toml)$/.test(path) &&
-      goTogether(program, path, file) &&
-      (isFourthBoot.test(text) || (/\btools\.jackson\b/.test(text) && /\bspring-boot\b/.test(text))),
-  ),
-)
-const isFourthBoot =
-  /\bspring-?boot[\w.-]*["']?\s*(?:<\/artifactId>\s*<version>|\)?\s*version|[=:])\s*["']?4\.\d/i
-
 /** `@JsonTypeInfo(use = NAME, include = WRAPPER_OBJECT)` puts all that a type has below its name: `{ "car": { … } }`. */
 export function wrapperOf(tracer: Tracing, type: Type | undefined, module: Module): string | undefined {
   const meaning = type && tracer.meanings.of({ type, module })
@@ -186,7 +73,10 @@ export function wrapperOf(tracer: Tracing, type: Type | undefined, module: Modul
   const { code } = meaning
   const marks = new Marks(tracer, meaning.module)
   const isWrapped = /"WRAPPER_OBJECT"/.test(JSON.stringify(marks.find(code, 'JsonTypeInfo')?.args ?? []))
-  return isWrapped ? (marks.text(marks.find(code, 'JsonTypeName'), 'value') ?? code.name) : undefined
+  if (isWrapped) return marks.text(marks.find(code, 'JsonTypeName'), 'value') ?? code.name
+  return isSwitchedOn(tracer, module.path, 'WRAP_ROOT_VALUE')
+    ? (marks.text(marks.find(code, 'JsonRootName'), 'value') ?? code.name)
+    : undefined
 }
 
 /** With `UNWRAP_ROOT_VALUE`, all bodies stand below the name of their type. */

@@ -24,10 +24,12 @@ import {
 } from './controllers'
 import { javaFilterPlaces, readWebFilters } from './filter-places'
 import { beanPlace } from './jaxrs-beans'
+import { usualOfJaxrs } from './jaxrs-json'
 import { hasServletAt, notePlace, rootPaths } from './jaxrs-places'
 import { guardOfResource } from './jaxrs-sign-in'
 import { laterValues } from './later-values'
 import { asksForSignIn, opensToAll } from './marks'
+import { requestParts } from './request-parts'
 import { readSecurityFiles } from './security-files'
 import { servletAnswers } from './servlet-answers'
 import { servletRequests } from './servlet-requests'
@@ -272,6 +274,7 @@ const placeOf = (parameter: Parameter) => parameter.marks.find(({ name }) => Obj
 const isAboutFile = ({ type }: Parameter) => type?.is === 'named' && /ContentDisposition$/.test(type.name)
 
 const dialect: Dialect = {
+  usualJson: usualOfJaxrs,
   argument(parameter, marks, reading) {
     const mark = isAboutFile(parameter) ? undefined : placeOf(parameter)
     // Of values that may come several times there is always a list, if an empty one.
@@ -285,6 +288,8 @@ const dialect: Dialect = {
     }
     // Quarkus takes a parameter that is called like a part of the address for that part.
     if (new RegExp(`\\{\\s*${parameter.name}\\s*[:}]`).test(reading.route.path)) return { from: 'path' }
+    const type = parameter.type?.is === 'named' ? parameter.type.name : ''
+    if (type === 'HttpHeaders') return { from: 'header' }
     const isGiven =
       parameter.marks.some(({ name }) => /^(?:Auth|Context|Suspended|Inject)$/.test(name)) ||
       isAboutFile(parameter)
@@ -343,6 +348,7 @@ export const jaxrs: Framework = {
     ...javaFilterPlaces,
     ...laterValues,
     ...asyncAnswers,
+    ...requestParts,
     // `environment.jersey().setUrlPattern("/api/*")`
     ...each('any.setUrlPattern any.setJerseyRootPath', (({ tracer, args, self, module }) => {
       const path = plainTextOf(args[0])
@@ -381,6 +387,7 @@ export const jaxrs: Framework = {
       status: ({ self, args }) => built({ ...builtIn(self), ...withStatus(statusOf(args[0])) }),
       ...each('build type header location cookie tag lastModified cacheControl', ({ self }: Call) => self),
     }),
+    GenericEntity: ({ args }) => args[0] ?? unknown,
     WebApplicationException: ({ args }) => {
       const status = builtIn(args.find((one) => builtIn(one)))?.status ?? args.map(statusOf).find(Boolean)
       return built({ status: status ?? '500' })

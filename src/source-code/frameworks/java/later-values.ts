@@ -1,5 +1,5 @@
 import type { Call, Knowledge, Native } from '../../program/natives'
-import { eitherOf, unknown, type Value } from '../../program/values'
+import { eitherOf, unknown, unset, type Value } from '../../program/values'
 import { each } from '../../types/basics'
 
 // Mutiny and Reactor hand on what will be there later: `cars.find(id).onItem().ifNotNull().transform(CarDto::new)`.
@@ -46,6 +46,14 @@ export const laterValues: Knowledge['calls'] = {
     inJava(({ tracer, args: [from, use], module }) =>
       from && use ? tracer.call(use, [from], module) : undefined,
     ),
+  ),
+  // `Mono.error(new NotFound())`, `Uni.createFrom().failure(…)`: there is nothing but that.
+  ...each(
+    'Mono.error Flux.error Single.error CompletableFuture.failedFuture CompletableFuture.failedStage any.failure',
+    inJava((call) => {
+      call.tracer.thrown.push(given(call))
+      return unset
+    }),
   ),
   ...each('any.replaceWith any.thenReturn', inJava(given)),
   // `check(order).then(orders.add(order))`

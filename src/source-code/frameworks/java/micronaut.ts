@@ -1,7 +1,7 @@
 import type { FunctionCode, Mark, TypeCode } from '../../code'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { type Module, oneOf, plainTextOf, unknown } from '../../program/values'
-import { each } from '../../types/basics'
+import { each, respelled } from '../../types/basics'
 import type { Framework } from '../framework'
 import { Marks, methodsOfType } from '../marks'
 import { braces, type PathStyle } from '../path-styles'
@@ -11,6 +11,7 @@ import { settingsGiven } from './beans'
 import { saying } from './contracts'
 import { type Argument, built, builtIn, type Dialect, nameIn, noteHandlers, readMethod } from './controllers'
 import { guardOfMicronaut } from './micronaut-security'
+import { requestParts } from './request-parts'
 import { settingNamed, withSettings } from './settings'
 import { mediaTypes } from './spring'
 import { noteSecurity } from './who-may-call'
@@ -113,6 +114,7 @@ const places: Record<string, Argument['from']> = {
 }
 
 const dialect: Dialect = {
+  usualJson: () => ({ omits: 'empty' }),
   argument(parameter, marks, reading, schema) {
     const type = parameter.type?.is === 'named' ? parameter.type.name : ''
     const isOptional =
@@ -120,7 +122,10 @@ const dialect: Dialect = {
       parameter.marks.some(({ name }) => name === 'Nullable') ||
       parameter.marks.some(({ args }) => args.some(({ name }) => name === 'defaultValue'))
     const mark = parameter.marks.find(({ name }) => Object.hasOwn(places, name))
-    if (mark) return { from: places[mark.name]!, ...nameIn(marks, mark, 'value', 'name'), isOptional }
+    const said = nameIn(marks, mark, 'value', 'name')
+    // `@Header String ifMatch` is `if-match`.
+    const name = said.name ?? (mark?.name === 'Header' ? respelled(parameter.name, 'kebab-case') : undefined)
+    if (mark) return { from: places[mark.name]!, ...said, name, isOptional }
     if (/^(?:HttpRequest|HttpHeaders|Authentication|Principal|Cookies|Session)$/.test(type))
       return { from: 'nothing' }
     const { path } = reading.route
@@ -164,6 +169,7 @@ export const micronaut: Framework = {
   read,
   given: settingsGiven,
   calls: {
+    ...requestParts,
     'HttpResponse.ok': begin('200'),
     'HttpResponse.created': begin('201'),
     'HttpResponse.accepted': begin('202'),

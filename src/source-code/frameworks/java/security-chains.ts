@@ -61,7 +61,7 @@ export function decided(
 ): Decision {
   const found = deciding(chain, asked)
   const { does, for: matcher } = found.at(-1)!
-  const isNamed = matcher.exactness > 0 || (chain.for ?? everything).exactness > 0
+  const isNamed = matcher.exactness > 0 || (chain.rules.length === 0 && (chain.for?.exactness ?? 0) > 0)
   if (found.every((one) => one.does === does)) return { does, isNamed }
   // `if (!settings.isEnabled()) all.anyRequest().permitAll()`, before the rules that ask
   const isLeftToSettings = found.every((one) => one.isPerhaps || one.does === 'asks')

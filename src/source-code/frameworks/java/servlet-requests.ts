@@ -71,7 +71,7 @@ const readers = Object.fromEntries(
 export const servletRequests: Knowledge['calls'] = {
   ...readers,
   ...methodsOf(
-    'HttpServletRequest ServletRequest HttpServletRequestWrapper MultipartHttpServletRequest WebRequest NativeWebRequest'.split(
+    'HttpServletRequest ServletRequest HttpServletRequestWrapper MultipartHttpServletRequest MultipartRequest WebRequest NativeWebRequest ServletWebRequest'.split(
       ' ',
     ),
     {

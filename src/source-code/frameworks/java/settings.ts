@@ -5,7 +5,7 @@ import { builtOf } from '../../program/links/parts'
 import { folderOf, foldersAbove, within } from '../../program/links/paths'
 import type { Program } from '../../program/program'
 import { hole } from '../../program/values'
-import { buildModules, moduleAround, standsAlone } from './modules'
+import { buildModules, goTogether, moduleAround, standsAlone } from './modules'
 
 /** `<properties><web.path>/shop</web.path></properties>` is filled into settings by the build. */
 function builtIn({ settings }: Program, name: string, near: string): string | undefined {
@@ -129,8 +129,11 @@ class JavaSettings {
     const wanted = plain(name)
     const said = (sources: readonly Source[]) => sources.flatMap(({ values }) => values.get(wanted) ?? [])
     if (this.#around(near).length > 0) return said(this.#around(near))
-    // No build file includes it: any program may, but only one address is its own.
-    const all = said([...this.#homes.values()].flat())
+    // No build file includes it: any program may, but only one address is its own. What starts itself has nothing of others.
+    const others = [...this.#homes].filter(([home]) =>
+      goTogether(this.program, within(home, 'pom.xml'), near),
+    )
+    const all = said(others.flatMap(([, sources]) => sources))
     const isSure = new Set(all).size === 1 && !standsAlone(this.program, near)
     return saysPlace.test(name) && !isSure ? [] : all
   }

@@ -1,19 +1,13 @@
-import type { Guard } from '../../program/contract'
+import type { Guard, SignIn } from '../../program/contract'
 import type { Call, Native, Tracing } from '../../program/natives'
 import { once } from '../../program/once'
-import {
-  type Located,
-  type Module,
-  membersOf,
-  oneOf,
-  outside,
-  plainTextOf,
-  type Value,
-} from '../../program/values'
+import { membersOf, oneOf, outside, plainTextOf, type Value } from '../../program/values'
 import { signInBy } from '../../sign-in/sign-ins'
 import { isTestFile } from '../../test-files'
+import { classOf } from '../marks'
 import type { Reading } from '../routes'
-import { metAt } from './filter-outcomes'
+import { credentialsIn, sourceWithNames } from './credentials'
+import { metAt, notePlaced } from './filter-outcomes'
 import { refusingMethod } from './guards'
 import { goTogether } from './modules'
 import { isBuiltWith, saidInCode } from './packages'
@@ -53,16 +47,40 @@ const ruleOf = (path: string, filters = ''): Definitions['rules'][number] => ({
 })
 
 /** Filters of the program, by the names that it gives them: `factory.setFilters(Map.of("jwt", new JwtFilter()))`. */
-const given = once((): [Value, Module][] => [])
-const filtersNamed = once((tracer: Tracing): ReadonlyMap<string, Located<'function'>> => {
-  const all = given(tracer).flatMap(([all]) =>
-    [...membersOf(all)].map(([name, value]) => {
-      const filter = refusingMethod({ tracer }, value, /^(?:doFilter|isAccessAllowed$|onAccessDenied$)/)
-      return [name, filter] as const
-    }),
-  )
-  return new Map(all.flatMap(([name, filter]) => (filter ? [[name, filter]] : [])))
+const given = once((): Value[] => [])
+const filtersNamed = once((tracer: Tracing): ReadonlyMap<string, Value> => {
+  const ofFiles = [...tracer.program.settings].flatMap(([file, text]) => {
+    // `jwt = shop.JwtFilter`
+    const [, main = ''] = (file.endsWith('shiro.ini') && /^\[main\]([^[]*)/m.exec(text)) || []
+    return [...main.matchAll(/^[ \t]*(\w+)[ \t]*=[ \t]*(?:\w+\.)+(\w+)[ \t]*$/gm)].flatMap(
+      ([, name, type]) => {
+        const [found] = tracer.program.defining('java', type!).flatMap(({ types }) => types.get(type!) ?? [])
+        return found ? [[name!, found] as const] : []
+      },
+    )
+  })
+  const found = new Map([...ofFiles, ...given(tracer).flatMap((all) => [...membersOf(all)])])
+  // They only stand where rules name them.
+  for (const one of found.values()) {
+    const type = classOf(tracer, one)
+    if (type) notePlaced(tracer, type.code)
+  }
+  return found
 })
+
+/** What a filter of the program does; one that leaves it to a package asks for what it reads. */
+function guardOfOwn(reading: Reading, filter: Value, usual: SignIn): Guard {
+  const { tracer, route } = reading
+  const method = refusingMethod({ tracer }, filter, /^(?:doFilter|isAccessAllowed$|onAccessDenied$)/)
+  if (method) return metAt(reading, method, usual)
+  const type = classOf(tracer, filter)
+  const isGuard = type?.code.bases.some((base) => base.is === 'named' && /Auth\w*Filter$/.test(base.name))
+  if (!type || !isGuard) return { does: 'unknown' }
+  return {
+    does: 'asks',
+    by: credentialsIn(tracer, route.module.path, sourceWithNames(tracer, type.module)) ?? usual,
+  }
+}
 
 const asksNobody = /^(?:anon|ssl|port|noSessionCreation|invalidRequest|logout|cors|ip)$/
 const asks = /^(?:authc\w*|user|perms|roles|rest)$/
@@ -73,7 +91,7 @@ function guardNamed(reading: Reading, said: string): Guard {
   const [, name = '', told = ''] = /^([\w.-]+)(.*)$/s.exec(said) ?? []
   const own = filtersNamed(tracer).get(name)
   const usual = signInBySession(tracer, route.module.path)
-  if (own) return metAt(reading, own, usual)
+  if (own) return guardOfOwn(reading, own, usual)
   if (asksNobody.test(name) || told.includes('permissive')) return { does: 'passes' }
   if (!asks.test(name)) return { does: 'unknown' }
   // `authc, roles[admin]`: who has these roles is known by then.
@@ -120,9 +138,9 @@ export const shiro: Record<string, Native> = {
     add(call, rulesIn(plainTextOf(call.args[0]) ?? ''), false)
     return call.self
   },
-  'any.setFilters': ({ tracer, args, self, module }) => {
+  'any.setFilters': ({ tracer, args, self }) => {
     const one = oneOf(self)
-    if (one.is === 'outside' && /Shiro/.test(one.path) && args[0]) given(tracer).push([args[0], module])
+    if (one.is === 'outside' && /Shiro/.test(one.path) && args[0]) given(tracer).push(args[0])
     return self
   },
   DefaultShiroFilterChainDefinition: (call) => {

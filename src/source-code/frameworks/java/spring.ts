@@ -1,5 +1,6 @@
 import { type Expression, type FunctionCode, type Mark, named, type TypeCode } from '../../code'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
+import { once } from '../../program/once'
 import { isVague } from '../../program/vague'
 import {
   allOf,
@@ -11,12 +12,12 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
-import { each } from '../../types/basics'
+import { each, markOf } from '../../types/basics'
 import { isEmpty } from '../../types/left-open'
 import { schemasOf } from '../../types/schemas'
 import type { Framework } from '../framework'
-import { Marks, meantIn, methodsOfType } from '../marks'
-import { joinPaths, Routers } from '../routes'
+import { Marks, meantIn, methodOf, methodsOfType } from '../marks'
+import { joinPaths, type Reading, Routers } from '../routes'
 import { statusOf } from '../status'
 import { answerAdvice, noteWraps } from './answer-wraps'
 import { archivePlace } from './archives'
@@ -30,6 +31,7 @@ import {
   leadsOn,
   nameIn,
   noteHandlers,
+  readBefore,
   readMethod,
   withStatus,
 } from './controllers'
@@ -39,6 +41,7 @@ import { rootOf } from './jackson'
 import { laterValues } from './later-values'
 import { withMeanings, withMeaningsOf } from './marks'
 import { goTogether } from './modules'
+import { requestParts } from './request-parts'
 import { readSecurityFiles } from './security-files'
 import { servletAnswers } from './servlet-answers'
 import { servletRequests } from './servlet-requests'
@@ -120,8 +123,25 @@ function read(tracer: Tracing, module: Module): void {
     readFilterBeans(tracer, code, module)
     readStart(tracer, code, module)
     noteWraps(tracer, code, module)
-    if (marks.find(code, 'ControllerAdvice', 'RestControllerAdvice')) noteHandlers(tracer, code, module)
+    if (marks.find(code, 'ControllerAdvice', 'RestControllerAdvice')) {
+      noteHandlers(tracer, code, module)
+      advices(tracer).push({ code, module })
+    }
   }
+}
+
+const advices = once((): { code: TypeCode; module: Module }[] => [])
+
+/** `@ModelAttribute("car") Car car(@PathVariable Long id)`, of a controller or for all of them, is asked before each handler. */
+function modelMethods(tracer: Tracing, type: TypeCode, module: Module): Located<'function'>[] {
+  const isForAll = ({ module: of }: { module: Module }) => goTogether(tracer.program, of.path, module.path)
+  return [{ code: type, module }, ...advices(tracer).filter(isForAll)].flatMap((one) =>
+    one.code.methods.flatMap((code) =>
+      markOf(code, 'ModelAttribute') && !code.marks.some(({ name }) => Object.hasOwn(mappings, name))
+        ? [methodOf(code, one.code, one.module)]
+        : [],
+    ),
+  )
 }
 
 /** Controllers, when all that the program says of them is known. */
@@ -207,6 +227,8 @@ function readController(
                 line: code.line,
                 handlers: [method],
                 read: (reading) => {
+                  noteConditions(reading, own, [around, mark])
+                  for (const one of modelMethods(tracer, type, module)) readBefore(reading, type, one, speaks)
                   readMethod(reading, type, method, speaks)
                   noteSecurity(reading)
                 },
@@ -214,6 +236,24 @@ function readController(
             })
           }
         }
+      }
+    }
+  }
+}
+
+/** `@GetMapping(params = "mode=fast", headers = "X-Api-Version")`: without these it is another route, or none. */
+function noteConditions({ contract }: Reading, marks: Marks, mappings: readonly (Mark | undefined)[]): void {
+  for (const mapping of mappings) {
+    for (const [name, place] of [
+      ['params', contract.query],
+      ['headers', contract.header],
+    ] as const) {
+      for (const one of marks.named(mapping, name) ? marks.paths(mapping, name) : []) {
+        const [, key, value] = /^([\w.-]+)(?:=(.*))?$/.exec(one) ?? []
+        if (!key || /^(?:accept|content-type)$/i.test(key)) continue
+        const input = place.get(key)
+        input.schema = value === undefined ? { type: 'string' } : { const: value }
+        input.required = true
       }
     }
   }
@@ -264,7 +304,7 @@ function verbsOf(marks: Marks, mark: Mark, shared: readonly string[]): Iterable<
 
 /** What Spring fills in itself. */
 const provided =
-  /^(?:HttpServletRequest|HttpServletResponse|ServerHttpRequest|ServerHttpResponse|ServerWebExchange|WebRequest|NativeWebRequest|ServletWebRequest|HttpSession|Principal|Authentication|Map|Model|ModelMap|ModelAndView|BindingResult|Errors|Locale|UriComponentsBuilder|Jwt|UserDetails|OidcUser|OAuth2User|CsrfToken|\w*AuthenticationToken|\w*AuthenticatedPrincipal|HandlerMethod|HttpMethod|RedirectAttributes|HttpHeaders|SseEmitter|PagedResourcesAssembler|SessionStatus|TimeZone|ZoneId|OutputStream|Writer|Reader)$/
+  /^(?:HttpServletRequest|HttpServletResponse|ServerHttpRequest|ServerHttpResponse|ServerWebExchange|WebRequest|NativeWebRequest|ServletWebRequest|HttpSession|Principal|Authentication|Map|Model|ModelMap|ModelAndView|BindingResult|Errors|Locale|UriComponentsBuilder|Jwt|UserDetails|OidcUser|OAuth2User|CsrfToken|\w*AuthenticationToken|\w*AuthenticatedPrincipal|HandlerMethod|HttpMethod|RedirectAttributes|HttpHeaders|SseEmitter|PagedResourcesAssembler|SessionStatus|TimeZone|ZoneId|OutputStream|Writer|MultipartHttpServletRequest|MultipartRequest)$/
 
 const dialect: Dialect = {
   argument(parameter, marks, reading, schema) {
@@ -275,10 +315,16 @@ const dialect: Dialect = {
     )
     const type = parameter.type?.is === 'named' ? parameter.type.name : ''
     const required = oneOf(marks.named(mark, 'required'))
+    // `@Validated class Cars` has parameters checked, too.
+    const isChecked =
+      marks.type !== undefined &&
+      markOf(marks.type, 'Validated') !== undefined &&
+      parameter.marks.some(({ name }) => /^Not(?:Null|Blank|Empty)$/.test(name))
     const isOptional =
-      (required.is === 'constant' && required.value === false) ||
+      (required.is === 'constant' && required.value === false && !isChecked) ||
       marks.named(mark, 'defaultValue') !== undefined ||
-      type === 'Optional'
+      type === 'Optional' ||
+      markOf(parameter, 'Nullable') !== undefined
     const said = { ...nameIn(marks, mark, 'value', 'name'), isOptional }
     const isFile = JSON.stringify(schema).includes('"format":"binary"')
     switch (mark?.name) {
@@ -287,7 +333,7 @@ const dialect: Dialect = {
       case 'RequestParam':
         return { from: isFile ? 'file' : 'query', ...said }
       case 'RequestHeader':
-        return { from: type === 'HttpHeaders' ? 'nothing' : 'header', ...said }
+        return { from: 'header', ...said }
       case 'CookieValue':
         return { from: 'cookie', ...said }
       case 'RequestBody':
@@ -299,23 +345,19 @@ const dialect: Dialect = {
       case 'RequestPart':
         return { from: 'file', ...said }
       case 'ModelAttribute':
-        return { from: 'fields' }
+        // A text isn't filled in field by field: it comes from a method of that name.
+        return { from: schema.$ref ? 'fields' : 'nothing' }
       case undefined:
         break
       default:
         return { from: 'nothing' }
     }
-    if (type === 'Pageable') {
-      for (const name of ['page', 'size']) reading.contract.query.get(name).schema = { type: 'integer' }
-      reading.contract.query.get('sort').schema = { type: 'array', items: { type: 'string' } }
-      return { from: 'nothing' }
-    }
-    if (type === 'Sort') {
-      reading.contract.query.get('sort').schema = { type: 'array', items: { type: 'string' } }
+    if (type === 'Pageable' || type === 'Sort') {
+      notePage(reading, type, marks.text(markOf(parameter, 'Qualifier'), 'value'))
       return { from: 'nothing' }
     }
     // `HttpEntity<Car> request` is the body with its headers.
-    if (/^(?:Http|Request)Entity$/.test(type)) return { from: 'body' }
+    if (/^(?:(?:Http|Request)Entity|InputStream|Reader)$/.test(type)) return { from: 'body' }
     if (provided.test(type)) return { from: 'nothing' }
     if (isFile) return { from: 'file' }
     // `@FilterFor(Car.class) Filter filter`: a resolver of the program's own makes it of the request.
@@ -340,6 +382,18 @@ const dialect: Dialect = {
     statusOf(marks.value(marks.find(code, 'ResponseStatus'), 'value', 'code')) ?? '200',
   consumes: (code, type, marks) => mediaOf(code, type, marks, 'consumes'),
   produces: (code, type, marks) => mediaOf(code, type, marks, 'produces'),
+}
+
+/** `Pageable page` is `?page=1&size=20&sort=name,desc`, unless settings call that otherwise. */
+function notePage({ tracer, contract, route }: Reading, type: string, qualifier: string | undefined): void {
+  const said = (name: string) => settingNamed(tracer.program, `spring.data.web.${name}`, route.module.path)
+  const start = (qualifier ? `${qualifier}_` : '') + (said('pageable.prefix') ?? '')
+  const { query } = contract
+  if (type === 'Pageable')
+    for (const name of ['page', 'size'])
+      query.get(start + (said(`pageable.${name}-parameter`) ?? name)).schema = { type: 'integer' }
+  const sort = (qualifier ? `${qualifier}_` : '') + (said('sort.sort-parameter') ?? 'sort')
+  query.get(sort).schema = { type: 'array', items: { type: 'string' } }
 }
 
 /** A page has a name, or is another one that people are sent to. */
@@ -413,6 +467,7 @@ export const spring: Framework = {
     ...shiro,
     ...springInterceptors,
     ...javaFilterPlaces,
+    ...requestParts,
     ...springRoutes,
     ...springViews,
     ...answerAdvice,
@@ -439,7 +494,7 @@ export const spring: Framework = {
     // The package of JHipster does that with what a store has found.
     'ResponseUtil.wrapOrNotFound': found,
     // A value, or 404 without one.
-    'ResponseEntity.of': found,
+    ...each('ResponseEntity.of ResponseEntity.ofNullable', found),
     ResponseEntity: ({ args }) => {
       const status = args.map(statusOf).find(Boolean)
       const value: Value | undefined = args.length > 1 || !status ? args[0] : undefined

@@ -39,9 +39,10 @@ export function noteSecurity(reading: Reading, marked = guardOfMarks(reading)): 
   const isAsked = guards.some(({ does }) => does === 'asks')
   // `mine(@Nullable Principal who)` says itself that there may be nobody.
   const handler = isAsked || marked?.does === 'asks some' ? undefined : guardOfHandler(reading)
-  // Nobody knows what such a handler does; its address may tell it.
   contract.isOpen = isOpened
-  if (handler?.does === 'unknown' && guards.every(({ does }) => does === 'passes')) return
+  // Nobody knows what such a handler does with a stranger; what is said of its address tells more.
+  const isLeft = handler?.does === 'unknown' && guards.every(({ does }) => does === 'passes')
+  if (isLeft && (isOpened || signsInThere.test(reading.path))) return
   const known = knownWays(reading, guards, isStateless)
   for (const one of handler ? [...guards, handler] : guards) {
     const { does } = one

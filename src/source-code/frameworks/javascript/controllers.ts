@@ -1,11 +1,13 @@
 import type { FunctionCode, Parameter } from '../../code'
 import { saysPartly } from '../../program/calls'
+import { notNull } from '../../program/filled'
 import type { Call, Native } from '../../program/natives'
 import { isVague } from '../../program/vague'
 import {
   allOf,
   type Located,
   membersOf,
+  oneOf,
   outside,
   plainTextOf,
   shaped,
@@ -36,11 +38,12 @@ export function followMethod(
   const { code } = method
   const { module } = method.scope
   tracer.thrown = []
-  const value = tracer.call(method, args, module)
+  // Where nothing was found, nothing is sent.
+  const value = notNull(tracer.call(method, args, module))
   contract.isFollowed = true
   contract.endStatus()
   const returns = code.returns && { type: code.returns, module }
-  const isExact = value.is === 'object' && saysPartly(code.returns ?? { is: 'unknown' })
+  const isExact = (value.is === 'object' && saysPartly(code.returns ?? { is: 'unknown' })) || isRow(value)
   const isSaid = returns && !isVague(unwrap(returns.type)) && !isExact
   if (!isAnswered && contract.replies.length === 0) {
     if (isStream) contract.reply({ status, value, mediaType: 'text/event-stream' })
@@ -62,6 +65,12 @@ export function followMethod(
 const isAnsweredBefore = (value: Value): boolean =>
   (value.is === 'constant' && value.value === null) ||
   (value.is === 'outside' && value.path === 'express.Response')
+
+/** Of rows, a query says more than their type. */
+const isRow = (value: Value): boolean => {
+  const one = value.is === 'list' ? oneOf(value.items[0]) : value
+  return one.is === 'instance' && one.row !== undefined
+}
 
 const unwrap = (type: NonNullable<FunctionCode['returns']>): NonNullable<FunctionCode['returns']> =>
   type.is === 'named' && /^(?:Promise|Observable)$/.test(type.name) && type.of[0] ? type.of[0] : type

@@ -4,7 +4,7 @@ import { listOperations } from '../../../openapi/path-item'
 import { dereference, follow } from '../../../openapi/references/resolve-reference'
 import { upgradeFrom20To30 } from '../../../openapi/upgrade/from-20-to-30'
 import { upgradeFrom30To31 } from '../../../openapi/upgrade/from-30-to-31'
-import { plainValue } from '../../libraries/checkers'
+import { plainValue } from '../../libraries/written-schemas'
 import { foldersAbove, joined } from '../../program/links/paths'
 import type { Call, Native, Tracing } from '../../program/natives'
 import {

@@ -1,5 +1,5 @@
 import { isRecord, listOf, recordOf } from '../../../base/record'
-import { plainValue } from '../../libraries/checkers'
+import { plainValue } from '../../libraries/written-schemas'
 import { joined } from '../../program/links/paths'
 import type { Native } from '../../program/natives'
 import { hasHole, itemsOf, membersOf, plainTextOf, textOf, unknown } from '../../program/values'

@@ -1,4 +1,4 @@
-import { schemaIn } from '../../libraries/checkers'
+import { schemaIn } from '../../libraries/written-schemas'
 import { type Call, methodsOf, type Native } from '../../program/natives'
 import { checked } from '../../program/shape'
 import { membersOf, oneOf, outside, pathIn, plainTextOf, text, type Value } from '../../program/values'

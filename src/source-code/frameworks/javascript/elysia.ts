@@ -1,4 +1,4 @@
-import { schemaIn } from '../../libraries/checkers'
+import { schemaIn } from '../../libraries/written-schemas'
 import { type Call, methodsOf, type Native } from '../../program/natives'
 import { once } from '../../program/once'
 import { checked } from '../../program/shape'

@@ -1,6 +1,6 @@
 import { isRecord, type JsonObject, recordOf } from '../../../base/record'
 import type { FunctionCode } from '../../code'
-import { schemaIn } from '../../libraries/checkers'
+import { schemaIn } from '../../libraries/written-schemas'
 import type { Contract } from '../../program/contract'
 import { folderOf } from '../../program/links/paths'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'

@@ -1,5 +1,5 @@
-import { isRecord, recordOf } from '../../../base/record'
-import { plainValue, schemaIn } from '../../libraries/checkers'
+import { isRecord, type JsonObject, recordOf } from '../../../base/record'
+import { plainValue, schemaIn } from '../../libraries/written-schemas'
 import type { Contract } from '../../program/contract'
 import { type Call, methodsOf, type Native } from '../../program/natives'
 import { checked } from '../../program/shape'
@@ -20,6 +20,7 @@ import {
 } from '../../program/values'
 import { foundOut, notePassed } from '../../sign-in/anonymous-requests'
 import { binary, each } from '../../types/basics'
+import { asAsked } from '../../types/given'
 import { schemasOf } from '../../types/schemas'
 import { answerWith } from '../answered-value'
 import { type DocumentedAnswer, noteDocumented } from '../documented-answers'
@@ -153,6 +154,10 @@ const ownValidator: Native = ({ args }) =>
 const validator: Native = ({ args }) =>
   outside('hono.validator', { data: { target: plainTextOf(args[0]), schema: args[1] } })
 
+/** No schema checks an answer: what has a default there may be missing. */
+const answered = (value: Value | undefined) =>
+  asAsked(schemaIn(value), (reference) => reference) as JsonObject | undefined
+
 /** `describeRoute({ responses: { 200: { content: { 'application/json': { schema: resolver(user) } } } } })` */
 const documented = (about: Value | undefined): DocumentedAnswer[] =>
   [...membersOf(membersOf(about).get('responses'))].map(([status, answer]) => {
@@ -161,7 +166,7 @@ const documented = (about: Value | undefined): DocumentedAnswer[] =>
     const schema = oneOf(membersOf(media).get('schema'))
     // `resolver(user)` of that package
     const written = schema.is === 'outside' && schema.path.endsWith('()') ? schema.args?.[0] : schema
-    return { status, description: plainTextOf(said.get('description')), schema: schemaIn(written) }
+    return { status, description: plainTextOf(said.get('description')), schema: answered(written) }
   })
 
 /** What middleware has stored for those after it: `c.set('user', user)`. */
@@ -246,7 +251,7 @@ const described: Native = (call) => {
             contract.replies.push({
               ...words,
               mediaType,
-              schema: schemaIn(membersOf(media).get('schema')) ?? {},
+              schema: answered(membersOf(media).get('schema')) ?? {},
             })
           }
         }

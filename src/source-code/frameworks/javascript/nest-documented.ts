@@ -1,6 +1,6 @@
 import type { JsonObject } from '../../../base/record'
 import type { FunctionCode, Mark, TypeCode } from '../../code'
-import { schemaIn } from '../../libraries/checkers'
+import { schemaIn } from '../../libraries/written-schemas'
 import type { Knowledge } from '../../program/natives'
 import { isFalse, membersOf, oneOf, outside, plainTextOf, text, type Value } from '../../program/values'
 import { schemasOf } from '../../types/schemas'

@@ -1,5 +1,5 @@
 import { type JsonObject, recordOf } from '../../../base/record'
-import { schemaIn } from '../../libraries/checkers'
+import { schemaIn } from '../../libraries/written-schemas'
 import { mergedObject } from '../../program/builtins'
 import { type Call, type Knowledge, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { Noted, once } from '../../program/once'

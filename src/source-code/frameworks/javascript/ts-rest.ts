@@ -1,4 +1,4 @@
-import { schemaIn } from '../../libraries/checkers'
+import { schemaIn } from '../../libraries/written-schemas'
 import type { Call, Knowledge, Native } from '../../program/natives'
 import { checked } from '../../program/shape'
 import {

@@ -1,33 +1,19 @@
-import { type JsonObject, recordOf } from '../../../base/record'
-import { templateNames } from '../../../openapi/path-template'
-import type { Mark, TypeCode } from '../../code'
+import { recordOf } from '../../../base/record'
+import type { Mark } from '../../code'
 import type { Native, Tracing } from '../../program/natives'
 import { Noted, once } from '../../program/once'
 import { moduleOf } from '../../program/program'
-import {
-  itemsOf,
-  type Located,
-  type Module,
-  oneOf,
-  outside,
-  pathIn,
-  plainTextOf,
-  type Value,
-} from '../../program/values'
-import { schemasOf } from '../../types/schemas'
-import { classOf, fieldOf, Marks } from '../marks'
+import { itemsOf, type Module, oneOf, outside, pathIn, plainTextOf, type Value } from '../../program/values'
+import { Marks } from '../marks'
 import type { PathStyle } from '../path-styles'
 import { pluralOf } from '../plural'
 import { joinPaths, type Reading, type Router, Routers } from '../routes'
-import { accessAt, accessFor, noteSignIn } from './symfony-access'
+import { keyOf, link, type Named, readOperation } from './symfony-api-operations'
 import { routeFiles } from './symfony-files'
-import { groupsIn, shownOf } from './symfony-groups'
 import { settingsIn, withParameters } from './symfony-parameters'
 import { attributesIn } from './symfony-xml'
 
 // Entities say themselves which operations they have: `#[ApiResource(operations: [new Get(), new Post()])]`.
-
-type Named = ReadonlyMap<string, Value>
 
 const verbs: Record<string, [method: string, isItem: boolean]> = {
   Get: ['GET', true],
@@ -44,7 +30,6 @@ interface Operation {
   named: Named
 }
 
-const link = 'api-platform.Link'
 export const operationCalls: Record<string, Native> = {
   ...Object.fromEntries(
     Object.keys(verbs).map((verb): [string, Native] => [
@@ -53,15 +38,6 @@ export const operationCalls: Record<string, Native> = {
     ]),
   ),
   Link: ({ named }) => outside(link, { data: named }),
-}
-
-/** `uriVariables: ['orderId' => new Link(fromClass: Order::class)]` */
-function linkedBy(tracer: Tracing, said: readonly Named[], name: string): Located<'type'> | undefined {
-  const all = oneOf(said.find((one) => one.has('uriVariables'))?.get('uriVariables'))
-  const one = all.is === 'object' ? oneOf(all.members.get(name)) : all
-  return one.is === 'outside' && one.path === link
-    ? classOf(tracer, (one.data as Named).get('fromClass'))
-    : undefined
 }
 
 /** Which form an answer has may stand at the end. */
@@ -76,18 +52,6 @@ function placeOf(name: string, separator: string): string {
 
 const saidIn = (marks: Marks, mark: Mark): Named =>
   new Map(mark.args.flatMap(({ name }) => (name ? [[name, marks.named(mark, name)!] as const] : [])))
-
-/** What identifies a thing in its address. */
-function keyOf({ fields }: TypeCode): string {
-  const own = fields.find(({ marks }) =>
-    marks.some(
-      ({ name, args }) =>
-        name === 'ApiProperty' &&
-        args.some((one) => one.name === 'identifier' && JSON.stringify(one.value).includes('true')),
-    ),
-  )
-  return (own ?? fields.find(({ marks }) => marks.some(({ name }) => name === 'Id')))?.name ?? 'id'
-}
 
 const hasDashes = once(({ program }: Tracing): boolean => {
   const config = program.paths.filter((path) => /(?:^|\/)config\/(?:.*\/)?api_platform\.php$/.test(path))
@@ -144,7 +108,7 @@ export function addResources(tracer: Tracing, module: Module, style: PathStyle):
             module,
             line: code.line,
             handlers: [outside(`api-platform.${verb}`)],
-            read: (reading) => read(reading, code, verb, [said, named]),
+            read: (reading) => readOperation(reading, { code, module }, verb, [said, named]),
           },
         })
       }
@@ -250,49 +214,4 @@ function operationsIn(named: Named): Operation[] | undefined {
 const valuesOf = (value: Value): Value[] => {
   const one = oneOf(value)
   return one.is === 'object' ? [...one.members.values()] : []
-}
-
-function read(reading: Reading, code: TypeCode, verb: string, said: Named[]): void {
-  const { contract, tracer, path, route } = reading
-  const guards = said.flatMap((one) => one.get('security') ?? [])
-  const access = guards.length > 0 ? accessFor(plainTextOf(guards[0]) ?? '') : undefined
-  const around = accessAt(tracer, contract.method, path)
-  if ([access, around].includes('signed in')) noteSignIn(reading)
-  else if ([access, around].includes('some')) contract.gaps.add('auth-unknown')
-  else contract.isOpen = (access ?? around) === 'everybody'
-  const schemas = schemasOf(tracer)
-  const isOther = (name: string) => said.some((one) => one.has(name))
-  // What an operation says takes the place of what all of them have.
-  const contextOf = (name: string) => said.find((one) => one.has(name))?.get(name)
-  const schemaFor = (context: string): JsonObject | undefined => {
-    const groups = groupsIn(contextOf(context))
-    return groups && shownOf(tracer, { code, module: route.module }, groups)
-  }
-  const input = contract.method === 'POST' || contract.method === 'PUT' || contract.method === 'PATCH'
-  // Its address names it by a field of its own.
-  for (const name of templateNames(path)) {
-    const other = linkedBy(tracer, said, name)
-    const field = other
-      ? fieldOf(tracer, other, keyOf(other.code))
-      : fieldOf(tracer, { code, module: route.module }, name)
-    const { type } = schemas.ofValue(field)
-    const kind = Array.isArray(type) ? type.find((one) => one !== 'null') : type
-    if (/^(?:integer|string)$/.test(String(kind))) contract.path.get(name).schema = { type: kind }
-  }
-  // Only some of its fields come and go where groups are named.
-  if (input) {
-    const body = contract.bodyAs('application/json')
-    const schema = isOther('input') ? undefined : schemaFor('denormalizationContext')
-    // A PATCH brings what it changes.
-    if (schema) body.schema = contract.method === 'PATCH' ? schemas.partial(schema) : schema
-  }
-  if (verb === 'Delete') contract.reply({ status: '204' })
-  else {
-    const one = isOther('output') ? undefined : schemaFor('normalizationContext')
-    if (one)
-      contract.reply({
-        status: verb === 'Post' ? '201' : '200',
-        schema: verb === 'GetCollection' ? { type: 'array', items: one } : one,
-      })
-  }
 }

@@ -1,5 +1,5 @@
 import { isRecord, type JsonObject, listOf, recordOf } from '../../../base/record'
-import type { TypeCode } from '../../code'
+import { named, type TypeCode } from '../../code'
 import { methodsOf, type Native, type Tracing } from '../../program/natives'
 import { once } from '../../program/once'
 import {
@@ -15,8 +15,9 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
-import { binary, boolean, each, format, integer, namedArgument, number, string } from '../../types/basics'
-import { schemasOf } from '../../types/schemas'
+import { binary, boolean, each, format, integer, number, string } from '../../types/basics'
+import { schemasOf, withoutNull } from '../../types/schemas'
+import { isAlwaysChecked, type Part, partsOf } from './symfony-parts'
 
 // What a type of a form asks for: `$builder->add('name', TextType::class)`.
 
@@ -26,33 +27,35 @@ const resolver = 'symfony.OptionsResolver'
 export interface Fields {
   properties: JsonObject
   required: string[]
-  /** What the thing behind the form can't be without. */
-  needed: ReadonlySet<string>
+  /** The properties of the thing that the form fills, by their names. */
+  parts: ReadonlyMap<string, Part>
   /** A field was added whose name can't be known. */
   isOpen: boolean
   /** What it looks for stands in the address. */
   isSearch?: boolean
+  /** A listener adds fields, to some forms alone. */
+  isChanging?: boolean
+  /** The name of a part of a form that stands in it with fields of its own. */
+  name?: string | undefined
 }
 
-export const noFields = (needed: ReadonlySet<string> = new Set()): Fields => ({
+export const noFields = (parts: Fields['parts'] = new Map()): Fields => ({
   properties: {},
   required: [],
-  needed,
+  parts,
   isOpen: false,
 })
 
-const range = (name: string, of: JsonObject): JsonObject => ({
-  type: 'object',
-  properties: { [`left_${name}`]: of, [`right_${name}`]: of },
-})
+const objectOf = (properties: JsonObject): JsonObject => ({ type: 'object', properties })
+
+const range = (name: string, of: JsonObject): JsonObject =>
+  objectOf({ [`left_${name}`]: of, [`right_${name}`]: of })
 
 const kinds: Record<string, JsonObject> = {
   ...each(
-    'TextType TextareaType PasswordType HiddenType SearchType TelType ColorType RadioType EntityType LanguageType LocaleType CountryType CurrencyType TimezoneType UuidType UlidType EnumType WeekType TimeType',
+    'TextType TextareaType PasswordType HiddenType SearchType TelType ColorType RadioType EntityType LanguageType LocaleType CountryType CurrencyType TimezoneType UuidType UlidType WeekType',
     string,
   ),
-  ...each('DateType BirthdayType', format('date')),
-  DateTimeType: format('date-time'),
   IntegerType: integer,
   ...each('NumberType MoneyType PercentType RangeType', number),
   CheckboxType: boolean,
@@ -65,72 +68,165 @@ const kinds: Record<string, JsonObject> = {
 }
 const isButton = /^(?:Submit|Button|Reset)Type$/
 
+// ---- Dates have one field, or one for each of their parts
+
+const [day, time] = [each('year month day', string), each('hour minute', string)].map(objectOf)
+
+/** Version 7 has made one field of what were several. */
+const isWhole = once(({ program }: Tracing): boolean => {
+  const versions = [...program.settings].flatMap(([path, text]) =>
+    path.endsWith('composer.json')
+      ? Array.from(text.matchAll(/"symfony\/(?:framework-bundle|form|symfony)"\s*:\s*"([^"]*)"/g))
+      : [],
+  )
+  return !versions.some(([, version]) => /(?:^|[^.\d])[2-6]\b/.test(version!) && !/[7-9]\./.test(version!))
+})
+
+type Options = ReadonlyMap<string, Value>
+
+function dateOf(tracer: Tracing, name: string, options: Options): JsonObject | undefined {
+  const widget = (option: string): boolean =>
+    (plainTextOf(options.get(option)) ?? (isWhole(tracer) ? 'single_text' : 'choice')) === 'single_text'
+  if (/^(?:Date|Birthday)Type$/.test(name)) return widget('widget') ? format('date') : day
+  if (name === 'TimeType') return widget('widget') ? string : time
+  if (name !== 'DateTimeType') return undefined
+  if (!options.has('date_widget') && widget('widget')) return format('date-time')
+  return objectOf({
+    date: widget('date_widget') ? format('date') : day,
+    time: widget('time_widget') ? string : time,
+  })
+}
+
 /** What a value of a package is called there. */
 const calledIn = (value: Value | undefined): string => {
   const one = oneOf(value)
   if (one.is !== 'outside') return ''
   const typed = one.types?.[0]
   const said = typed?.type.is === 'named' ? typed.type.name : one.path
-  // `use …\CollectionType as SymfonyCollectionType`
+  // `use …\\CollectionType as SymfonyCollectionType`
   const brought = typed?.module.code.imports.find(({ local }) => local === said)
   return (brought?.imported ?? said).replace(/\(\)$/, '').replace(/^.*[\\.]/, '')
+}
+
+/** `['Open' => 'open', 'Closed' => ['Sold' => 'sold']]` */
+const choicesIn = (value: Value): (string | undefined)[] => {
+  const one = oneOf(value)
+  const inner = one.is === 'object' ? [...one.members.values()] : one.is === 'list' ? one.items : undefined
+  return inner ? inner.flatMap(choicesIn) : [plainTextOf(one)]
 }
 
 /** `['multiple' => true]` makes a list of what would be one. */
 function fieldOf(
   tracer: Tracing,
   type: Value | undefined,
-  options: Value | undefined,
+  said: Options,
+  part?: Part,
 ): JsonObject | undefined {
   const one = oneOf(type)
-  const said = membersOf(options)
   const many = (item: JsonObject): JsonObject =>
     isTrue(said.get('multiple')) ? { type: 'array', items: item } : item
   if (one.is === 'type') return many(formOf(tracer, one))
-  // Without a type, the thing that the form is about decides.
   const name = calledIn(one)
   if (isButton.test(name)) return undefined
   if (name === 'ChoiceType') {
-    const choices = [...membersOf(said.get('choices')).values(), ...itemsOf(said.get('choices'))]
-    const known = choices.map(plainTextOf)
+    const known = said.has('choices') ? choicesIn(said.get('choices')!) : []
     return many(known.length > 0 && !known.includes(undefined) ? { ...string, enum: known } : string)
   }
+  if (name === 'EnumType') {
+    const of = oneOf(said.get('class'))
+    const typed = of.is === 'type' ? { type: named(of.code.name), module: of.module } : undefined
+    return many(typed ? schemasOf(tracer).ofType(typed) : string)
+  }
+  if (name === 'RepeatedType') {
+    const item = fieldOf(tracer, said.get('type'), membersOf(said.get('options'))) ?? string
+    const names = ['first', 'second'].map((one) => plainTextOf(said.get(`${one}_name`)) ?? one)
+    return { ...objectOf(each(names.join(' '), item)), required: names }
+  }
   if (name.endsWith('CollectionType')) {
-    const item = fieldOf(tracer, said.get('entry_type'), said.get('entry_options'))
+    const item = fieldOf(tracer, said.get('entry_type'), membersOf(said.get('entry_options')))
     return { type: 'array', items: item ?? {} }
   }
+  const date = dateOf(tracer, name, said)
+  if (date) return date
+  // Without a type, the thing that the form is about decides.
+  if (!name) return part ? guessed(tracer, part, said) : {}
   // Fields of packages send a text, too.
   return kinds[name] || name.endsWith('Type') ? many(kinds[name] ?? string) : {}
 }
+
+/** Relations are chosen by their keys, and all that isn't known better is a text. */
+function guessed(tracer: Tracing, { marks, types }: Part, said: Options): JsonObject {
+  const relation = marks.find(({ name }) => /To(?:One|Many)$/.test(name))?.name
+  if (relation) return relation.endsWith('ToMany') ? { type: 'array', items: string } : string
+  const schemas = types.map((typed) => withoutNull(schemasOf(tracer).ofType(typed)))
+  if (schemas.some((one) => /^date/.test(String(one.format)))) return dateOf(tracer, 'DateType', said)!
+  return schemas.find((one) => one.enum || /^(?:integer|number|boolean)$/.test(String(one.type))) ?? string
+}
+
+const isNeeding = /Not(?:Blank|Null)|IsTrue/
 
 /** `new NotBlank()`, also within a constraint of the program's own */
 function wantsSome(tracer: Tracing, value: Value): boolean {
   const one = oneOf(value)
   const meaning = one.is === 'object' && one.type ? tracer.meanings.of(one.type) : undefined
-  if (meaning?.is !== 'defined') return /Not(?:Blank|Null)/.test(calledIn(one))
+  if (meaning?.is !== 'defined') return isNeeding.test(calledIn(one))
   const { code, module } = meaning
   return /\bnew\s+(?:\w+\\)*Not(?:Blank|Null)\b/.test(
     tracer.program.excerpt(module.path, code.line, code.lastLine),
   )
 }
 
+/** What is left out is null, which a setter with a type refuses. */
+function refusesNull({ takes }: Part, field: JsonObject, options: Options): boolean {
+  const isOne = !/^(?:object|array|boolean)$/.test(String(field.type)) && typeof field.$ref !== 'string'
+  const isTyped = takes?.type.is === 'named' && !/^(?:mixed|array|iterable|null)$/.test(takes.type.name)
+  return isOne && isTyped && !options.has('empty_data')
+}
+
 const add: Native = ({ tracer, self, args }) => {
   const fields = (self as Outside).data as Fields
-  const name = plainTextOf(args[0])
-  if (name === undefined) fields.isOpen = true
+  const [first] = args.map(oneOf)
+  // `->add($builder->create('address', FormType::class)->add('town'))`
+  const inner = first?.is === 'outside' && first.path === builder ? (first.data as Fields) : undefined
+  const name = inner?.name ?? plainTextOf(first)
+  if (name === undefined) {
+    fields.isOpen = true
+    return self
+  }
+  const options = membersOf(args[2])
+  const part = isFalse(options.get('mapped'))
+    ? undefined
+    : fields.parts.get(plainTextOf(options.get('property_path')) ?? name)
+  const field = inner ? schemaOf(inner) : fieldOf(tracer, args[1], options, part)
+  if (!field || isTrue(options.get('disabled'))) return self
+  fields.properties[name] = field
+  const rules = options.get('constraints')
+  const isNeeded =
+    isTrue(options.get('required')) ||
+    [...(rules ? [rules] : []), ...itemsOf(rules ?? unknown)].some((one) => wantsSome(tracer, one)) ||
+    // A box that isn't ticked says no.
+    (part !== undefined &&
+      field.type !== 'boolean' &&
+      (part.marks.some(isAlwaysChecked) || refusesNull(part, field, options)))
+  if (isNeeded && tracer.isCertain && !fields.isChanging) fields.required.push(name)
+  return self
+}
+
+/** `->addEventListener(FormEvents::PRE_SET_DATA, function (FormEvent $event) { $event->getForm()->add('note'); })` */
+const listen: Native = ({ tracer, self, args, module }) => {
+  const fields = (self as Outside).data as Fields
+  const listener = oneOf(args[1])
+  const [object, name] = itemsOf(listener).map(oneOf)
+  const method = object && plainTextOf(name) ? tracer.member(object, plainTextOf(name)!, module) : listener
+  if (method.is !== 'function') fields.isOpen = true
   else {
-    const options = membersOf(args[2])
-    const field = fieldOf(tracer, args[1], args[2])
-    if (field) fields.properties[name] = field
-    const isNeeded =
-      isTrue(options.get('required')) ||
-      itemsOf(options.get('constraints')).some((one) => wantsSome(tracer, one)) ||
-      // A box that isn't ticked says no.
-      (fields.needed.has(name) && calledIn(args[1]) !== 'CheckboxType' && !isFalse(options.get('mapped')))
-    if (field && isNeeded && tracer.isCertain) fields.required.push(name)
+    fields.isChanging = true
+    tracer.call(method, [outside(event, { data: self })], module)
+    fields.isChanging = false
   }
   return self
 }
+const event = 'symfony.FormEvent'
 
 const remove: Native = ({ self, args }) => {
   const { properties } = (self as Outside).data as Fields
@@ -181,27 +277,10 @@ export function withToken(
   }
 }
 
-/** `data_class` names the entity that a form fills: its own rules hold for what is sent. */
-function neededBy(tracer: Tracing, form: Located<'type'>): ReadonlySet<string> {
-  const options = optionsOf(tracer, form)
-  const needed = new Set<string>()
-  const note = (entity: Pick<Located<'type'>, 'code' | 'module'>, depth: number): void => {
-    for (const { name, marks } of entity.code.fields) {
-      const isNeeded = marks.some(
-        (mark) =>
-          /^Not(?:Blank|Null)$/.test(mark.name) &&
-          /"Default"|^undefined$/.test(JSON.stringify(namedArgument(mark.args, 'groups')) ?? 'undefined'),
-      )
-      if (isNeeded) needed.add(name)
-    }
-    for (const type of depth < 8 ? entity.code.bases : []) {
-      const base = tracer.meanings.of({ type, module: entity.module })
-      if (base.is === 'defined' && base.code !== entity.code) note(base, depth + 1)
-    }
-  }
-  const entity = oneOf(options.get('data_class'))
-  if (entity.is === 'type') note(entity, 0)
-  return needed
+/** `data_class` names what a form fills: its own rules hold for what is sent. */
+function partsFilled(tracer: Tracing, form: Located<'type'>): Fields['parts'] {
+  const filled = oneOf(optionsOf(tracer, form).get('data_class'))
+  return new Map(filled.is === 'type' ? partsOf(tracer, filled).map((one) => [one.name, one]) : [])
 }
 
 /** The method of a type of forms, or of one that it builds on. */
@@ -235,7 +314,7 @@ export function formOf(tracer: Tracing, type: Located<'type'>): JsonObject {
   if (before) return before
   // There before its own fields are read: one of them may be of this type.
   known.set(type.code, {})
-  const fields = noFields(neededBy(tracer, type))
+  const fields = noFields(partsFilled(tracer, type))
   told(tracer, type, 'buildForm', [outside(builder, { data: fields }), unknown])
   const { properties, isOpen } = fields
   const parent = told(tracer, type, 'getParent', [])
@@ -244,7 +323,7 @@ export function formOf(tracer: Tracing, type: Located<'type'>): JsonObject {
   const schema =
     Object.keys(properties).length > 0
       ? schemasOf(tracer).named(type.code.name, schemaOf(fields))
-      : (fieldOf(tracer, parent, undefined) ?? {})
+      : (fieldOf(tracer, parent, new Map()) ?? {})
   known.set(type.code, schema)
   return schema
 }
@@ -273,8 +352,12 @@ export const formFields: Record<string, Native> = {
       ;((self as Outside).data as Fields).isSearch = plainTextOf(args[0]) === 'GET'
       return self
     },
-    // `->addEventListener(…)->add(…)`
+    create: ({ args }) =>
+      outside(builder, { data: { ...noFields(), name: plainTextOf(args[0]) } satisfies Fields }),
+    addEventListener: listen,
+    // `->setRequired(false)->add(…)`
     '*': ({ self, data }) => (/^(?:get|has|create|count)/.test(String(data)) ? undefined : self),
   }),
+  [`${event}.getForm`]: ({ self }) => (self as Outside).data as Value,
   ...methodsOf([resolver], each('setDefaults setDefault', setDefaults)),
 }

@@ -1,8 +1,9 @@
 import { type JsonObject, listOf, recordOf } from '../../../base/record'
 import { formType } from '../../program/contract'
-import type { Native, Tracing } from '../../program/natives'
+import { methodsOf, type Native, type Tracing } from '../../program/natives'
 import type { Program } from '../../program/program'
 import {
+  decided,
   isFalse,
   type Located,
   membersOf,
@@ -81,11 +82,20 @@ const handleRequest: Native = ({ tracer, self, args }) => {
   return unknown
 }
 
+const submitted = new WeakSet<Value>()
+
+/** Whoever opens the page of a form hasn't sent it yet. */
+const isSent: Native = ({ tracer: { contract, program }, self }) => {
+  const isOpened = contract.method === 'GET' && contract.showsForm && !submitted.has(oneOf(self))
+  return isOpened && !isSearch(program, self) ? decided(false) : unknown
+}
+
 /**
  * `$form->submit($request->request->all())` takes the fields themselves, without the name of the form. With `false`
  * behind them, those that are missing stay as they are.
  */
 const submit: Native = ({ tracer, self, args }) => {
+  submitted.add(oneOf(self))
   const sent = oneOf(args[0])
   const whole = (sent.is === 'input' && madeOf(tracer, self)?.schema) || {}
   const schema = isFalse(args[1]) ? schemasOf(tracer).partial(whole) : whole
@@ -160,6 +170,7 @@ export const formCalls: Record<string, Native> = {
   [`${builder}.getForm`]: ({ self }) => outside(built, { ...(self && { self }) }),
   'any.handleRequest': handleRequest,
   'any.submit': submit,
+  ...methodsOf(['createForm()', 'createNamed()', built], each('isSubmitted isValid', isSent)),
   // `$request->query->all($form->getName())`
   'createForm().getName': ({ tracer, self }) => {
     const name = madeOf(tracer, self)?.name

@@ -54,7 +54,8 @@ export function withParameters(tracing: Tracing, path: string, depth = 0): strin
   const parameters = parametersOf(tracing)
   return path.replace(/%([\w.()-]+(?::[\w.()-]+)*)%/g, (_, name: string) => {
     // `%env(string:ADMIN_ROUTE)%` is what the parameter `env(ADMIN_ROUTE)` says, unless the environment sets it.
-    const said = parameters.get(name.replace(/^env\((?:\w+:)*/, 'env('))
+    const usual = /^env\((?:\w+:)*default:([\w.]+):/.exec(name)?.[1]
+    const said = parameters.get(name.replace(/^env\((?:[\w.]+:)*/, 'env(')) ?? parameters.get(usual ?? '')
     return said === undefined
       ? hole(name.replace(/^env\((?:\w+:)*|\)$/g, ''))
       : withParameters(tracing, said, depth + 1)

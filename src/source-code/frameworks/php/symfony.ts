@@ -1,52 +1,44 @@
-import { type JsonObject, recordOf } from '../../../base/record'
-import type { Mark, Parameter, TypeCode } from '../../code'
-import { formType, type Reply } from '../../program/contract'
-import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
-import { Noted } from '../../program/once'
+import type { FunctionCode, Mark, TypeCode } from '../../code'
+import type { Reply } from '../../program/contract'
+import type { Native, Tracing } from '../../program/natives'
 import { moduleOf } from '../../program/program'
 import {
   allOf,
-  decided,
-  isKnown,
   type Located,
   type Module,
   membersOf,
-  type Outside,
   object,
   oneOf,
   outside,
   plainTextOf,
-  shaped,
-  type Typed,
   text,
-  textOf,
   texts,
   unknown,
   type Value,
 } from '../../program/values'
-import { binary, each, string } from '../../types/basics'
-import { schemasOf } from '../../types/schemas'
-import { answerWith } from '../answered-value'
+import { each } from '../../types/basics'
 import type { Framework } from '../framework'
 import { allMethods, Marks, methodOf } from '../marks'
 import { braces } from '../path-styles'
 import { replyToErrors } from '../replies'
 import { joinPaths, type Reading, type Route, Routers } from '../routes'
-import { statusOf } from '../status'
 import { notePhpDocumented } from './documented'
-import { readSecurityCode, securityCalls } from './symfony-access'
+import { noteHandedOn, watchRequest } from './handed-on'
 import { addDescribed, addResources, entityRouter, operationCalls } from './symfony-api-platform'
+import { argumentCalls, argumentFor, noteFetched, variablesIn } from './symfony-arguments'
 import { collectionCalls } from './symfony-collections'
 import { configuratorCalls, readConfigured } from './symfony-configurator'
 import { routeFiles } from './symfony-files'
 import { formCalls } from './symfony-forms'
 import { folderOfFrontController } from './symfony-front-controllers'
 import { noteGuards, noteSettings } from './symfony-guards'
-import { normalizedTypes } from './symfony-normalizers'
+import { methodOfLogin, noteLogin } from './symfony-logins'
 import { withParameters } from './symfony-parameters'
-
-/** The variables in the address of the route that is being read. */
-const variablesNow = new Noted<readonly string[]>()
+import { repositoryCalls } from './symfony-repositories'
+import { requestCalls, requestMembers, variablesNow } from './symfony-requests'
+import { answerReturned, isMostlyUntold, responseCalls, responseMembers } from './symfony-responses'
+import { readSecurityCode, securityCalls } from './symfony-security-code'
+import { normalizedTypes, serializerKeys } from './symfony-serializer'
 
 const style = braces(true)
 
@@ -108,6 +100,7 @@ function handlerNamed(
     read: (reading) => {
       const usual = usualAnswer(said, isMoved)
       if (usual) reading.contract.reply(usual)
+      if (!(type && handler) && noteLogin(reading, name)) return
       if (type && handler) readMethod(reading, new Marks(tracer, type.module), type.code, handler, name)
       else {
         noteSettings(reading, name)
@@ -130,7 +123,8 @@ function readAll(tracer: Tracing): void {
       withParameters(tracer, path),
       object(Object.entries(rules).map(([key, rule]) => [key, text(rule)])),
     )
-    for (const method of methods) {
+    const isAny = methods.length === 1 && methods[0] === '*'
+    for (const method of isAny ? [methodOfLogin(tracer, path, name) ?? '*'] : methods) {
       router.add({
         is: 'route',
         route: {
@@ -198,8 +192,14 @@ function read(tracer: Tracing, module: Module): void {
           [],
       )
       const methods = verb ? [verb] : said
+      // `#[Route('/preview', env: 'dev')]`
+      if (/^(?:dev|test)$/.test(plainTextOf(at.named(mark, 'env')) ?? '')) return
+      const usual = [
+        ...membersOf(at.named(mark, 'defaults')).keys(),
+        ...handler.code.parameters.flatMap(({ name, value }) => (value ? name : [])),
+      ]
       const starts = outer ? marks.paths(outer, 'path') : ['']
-      const name = plainTextOf(at.named(mark, 'name'))
+      const name = nameOf(type, handler.code, textNamed(marks, outer), textNamed(at, mark))
       const folder = folderOfFrontController(tracer, name)
       const ends = at.paths(mark, 'path')
       const isPaired = starts.length > 1 && starts.length === ends.length
@@ -213,8 +213,8 @@ function read(tracer: Tracing, module: Module): void {
             route: {
               method: one.toUpperCase(),
               path: withRules(
-                withUsual(withParameters(tracer, path), at.named(mark, 'defaults')),
-                at.named(mark, 'requirements'),
+                withRules(withUsual(withParameters(tracer, path), usual), at.named(mark, 'requirements')),
+                outer && marks.named(outer, 'requirements'),
               ),
               module: handler.scope.module,
               line: handler.code.line,
@@ -228,13 +228,31 @@ function read(tracer: Tracing, module: Module): void {
   }
 }
 
+const textNamed = (marks: Marks, mark: Mark | undefined) => plainTextOf(marks.named(mark, 'name'))
+
+/** What a route is called, which has the names of its class and method if it says none: `app_order_show`. */
+function nameOf(
+  { code, module }: Located<'type'>,
+  { name }: FunctionCode,
+  start = '',
+  own = [module.code.space.replaceAll('\\', '_'), code.name, name === '__invoke' ? [] : name]
+    .flat()
+    .join('_')
+    .toLowerCase()
+    .replace(/(?:bundle|controller)_/g, '_')
+    .replace(/action$/, '')
+    .replaceAll('__', '_'),
+): string {
+  return start + own
+}
+
 /** What stands above a class is written right before: `/users` and `.{_format}`. */
 const glued = (start: string, end: string): string =>
   /^[^/\u0001]/.test(end) ? start + end : joinPaths(start, end)
 
 /** The last variable may be left out where something stands for it. */
-const withUsual = (path: string, usual: Value | undefined): string =>
-  path.replace(/\{(\w+)\}$/, (whole, name: string) => (membersOf(usual).has(name) ? `{${name}?}` : whole))
+const withUsual = (path: string, usual: readonly string[]): string =>
+  path.replace(/\{(\w+)\}$/, (whole, name: string) => (usual.includes(name) ? `{${name}?}` : whole))
 
 /** What the framework calls some of them: `Requirement::DIGITS` */
 const patterns = {
@@ -269,41 +287,23 @@ function readMethod(
   const { code } = handler
   const asking = [code, type].flatMap((one) => marks.all(one, 'IsGranted', 'Security'))
   const others = [...type.marks, ...code.marks].filter(({ name }) => !saysPlace.test(name))
-  noteGuards(reading, { asking, others }, handler, name)
+  const login = noteLogin(reading, name)
+  if (login === 'answers') return
+  if (!login) noteGuards(reading, marks, asking, others, handler, name)
   const variables = variablesIn(reading.route.path)
   variablesNow.set(tracer, variables)
+  noteFetched(reading, marks, code, handler.scope.module)
   const args = code.parameters.map((parameter) =>
     argumentFor(reading, marks, parameter, handler.scope.module),
   )
   const { length: lacking } = contract.replies
   tracer.thrown = []
+  watchRequest(contract, 'symfony.Request')
   const value = tracer.call(handler, args, handler.scope.module)
   contract.isFollowed = true
-  const answer = answerWith(contract)
-  // `#[Template('orders.html.twig')]` makes a page of what is no response yet.
-  const isShown = marks.find(code, 'Template') !== undefined
-  for (const one of allOf(value)) {
-    const isResponse = one.is === 'outside' && one.path === 'symfony.Response'
-    if (isTemplate(one) || (isShown && !isResponse))
-      contract.reply({ schema: { type: 'string' }, mediaType: 'text/html' })
-    else if (leadsOn(one)) contract.reply({ status: '302' })
-    else if (!isResponse) answer(one)
-    else {
-      const { status = '200', value: body, mediaType } = one.data as Made
-      contract.reply({
-        status,
-        ...(body && status !== '204' && { value: body, mediaType: mediaType ?? 'application/json' }),
-      })
-    }
-  }
-  // `return isPaid ? redirect : $this->forms->handle($order)`: what is answered mostly isn't told.
-  const told = allOf(value).filter(
-    (one) => one.is !== 'outside' || one.path === 'symfony.Response' || leadsOn(one),
-  )
-  const isOther = (one: Value) =>
-    one.is !== 'outside' || !(leadsOn(one) || /^3/.test((one.data as Made).status ?? ''))
-  if (told.length > 0 && told.length < allOf(value).length && !told.some(isOther))
-    contract.gaps.add('response-unknown')
+  noteHandedOn(contract)
+  answerReturned(reading, value, marks, code.marks)
+  if (isMostlyUntold(value)) contract.gaps.add('response-unknown')
   const isFollowed = tracer.thrown.length > 0 || contract.replies.length > lacking
   replyToErrors(reading)
   // That an entity may not be there is not all that is answered, though the rest couldn't be followed.
@@ -316,176 +316,9 @@ function readMethod(
   notePhpDocumented(reading, handler)
 }
 
-/** `return new Template('orders.html.twig', $params)`: a listener of the program makes a page of it. */
-const isTemplate = (value: Value): boolean =>
-  value.is === 'object' &&
-  value.type !== undefined &&
-  [...value.members.values()].some((one) => textOf(one)?.endsWith('.twig'))
-
-/** What a function of type `RedirectResponse` gives, whose code isn't here */
-const leadsOn = (value: Value): boolean =>
-  value.is === 'outside' && /(?:^|\\)RedirectResponse$/.test(value.path)
-
-const variablesIn = (path: string) => [...path.matchAll(/\{!?(\w+)/g)].map(([, name]) => name!)
-
-function argumentFor(reading: Reading, marks: Marks, parameter: Parameter, module: Module): Value {
-  const { contract, tracer, route } = reading
-  const typed = parameter.type && { type: parameter.type, module }
-  const meaning = typed && tracer.meanings.of(typed)
-  const isOptional = parameter.optional || parameter.type?.is === 'nullable'
-  const mark = parameter.marks.find(({ name }) => /^Map/.test(name))
-  const instance = typed ? tracer.instance(typed) : unknown
-  switch (mark?.name) {
-    case 'MapRequestPayload':
-      contract.bodyRequired = !isOptional
-      if (typed) contract.bodyAs('application/json').typed = typed
-      return instance
-    case 'MapQueryString':
-      if (typed) contract.query.typed = typed
-      return instance
-    case 'MapQueryParameter': {
-      const input = contract.query.get(marks.text(mark, 'name') ?? parameter.name)
-      if (typed) input.schema = schemasOf(reading.tracer).ofType(typed)
-      input.required = !isOptional
-      return instance
-    }
-    case 'MapUploadedFile':
-      contract.bodyAs('multipart/form-data').get(parameter.name).schema = binary
-      return shaped(binary)
-    default:
-  }
-  if (meaning?.is === 'foreign' && /Request$/.test(meaning.name)) return outside('symfony.Request')
-  const variables = variablesIn(route.path)
-  if (meaning?.is === 'defined' && variables.length > 0 && isEntity(meaning.code)) {
-    const [mapped, field] = mappedIn(marks, parameter) ?? []
-    // `#[VarName('name')] User $user`: a class of the program finds it, by whatever that is.
-    const own = parameter.marks.find(({ name }) => !/^(?:MapEntity|CurrentUser)$/.test(name))
-    const named = own && plainTextOf(marks.value(own))
-    if (named && variables.includes(named)) {
-      contract.replies.push({ status: '404' })
-      if (!contract.path.get(named).isSaid) contract.path.get(named).schema = texts
-      return instance
-    }
-    const variable = mapped ?? [parameter.name, 'id'].find((one) => variables.includes(one))
-    noteEntity(reading, typed!, variable ?? variables.findLast((one) => !one.startsWith('_')), field)
-    return instance
-  }
-  if (variables.includes(parameter.name)) {
-    const input = contract.path.get(parameter.name)
-    if (typed && !input.isSaid) input.schema = schemasOf(reading.tracer).ofType(typed)
-    return meaning?.is === 'defined' ? instance : { is: 'input', input }
-  }
-  return instance
-}
-
-/** An entity is looked up by what stands in the address, and may not be there. */
-function noteEntity(
-  { contract, tracer }: Reading,
-  typed: Typed,
-  variable: string | undefined,
-  field = variable,
-): void {
-  contract.replies.push({ status: '404' })
-  const input = variable === undefined ? undefined : contract.path.get(variable)
-  if (!input || input.isSaid) return
-  const schemas = schemasOf(tracer)
-  const { properties } = schemas.resolved(schemas.ofType(typed))
-  const { type } = recordOf(recordOf(properties)[field!] ?? recordOf(properties).id)
-  if (type !== undefined) input.schema = { type: Array.isArray(type) ? type[0] : type }
-}
-
-/** `#[MapEntity(mapping: ['username' => 'email'])]`, `#[MapEntity(id: 'order_id')]`: a variable, and the field for it */
-function mappedIn(marks: Marks, { marks: own }: Parameter): [variable: string, field?: string] | undefined {
-  const mark = own.find(({ name }) => name === 'MapEntity')
-  const id = plainTextOf(marks.named(mark, 'id'))
-  if (id) return [id]
-  const [first] = membersOf(marks.named(mark, 'mapping'))
-  return first && [first[0], plainTextOf(first[1]) ?? first[0]]
-}
-
-const isEntity = ({ marks }: TypeCode) => marks.some(({ name }) => /^(?:Entity|Document)$/.test(name))
-
-interface Made {
-  status?: string
-  value?: Value
-  mediaType?: string
-}
-
-const made =
-  (mediaType: string | undefined, usual?: string): Native =>
-  ({ args, named }) => {
-    const value = named.get('data') ?? named.get('content') ?? args[0]
-    const status = statusOf(named.get('status') ?? args[1]) ?? usual
-    const isNothing =
-      !value || (value.is === 'constant' && value.value === null) || (value.is === 'text' && !value.text)
-    return outside('symfony.Response', {
-      data: {
-        ...(status && { status }),
-        ...(!isNothing && { value }),
-        ...(mediaType && { mediaType }),
-      } satisfies Made,
-    })
-  }
-
-/** Of another package: `$viewHandler->handle(new View($order, 200))`. */
-const viewCalls: Record<string, Native> = {
-  ...each('View View.create', made('application/json')),
-  ...each('any.handleView ViewHandlerInterface.handle ViewHandler.handle', (({ args }) => args[0]) as Native),
-  'symfony.Response.setContent': ({ self, args: [value] }) => {
-    const made = (self as Outside).data as Made
-    made.value = isKnown(value) ? value : shaped(string)
-    return self
-  },
-  // Which of its fields are shown is said elsewhere.
-  'symfony.Response.getContext': ({ self }) => outside('symfony.Context', { data: self }),
-  ...each('symfony.Context.setGroups symfony.Context.addGroup symfony.Context.addGroups', (({ self }) => {
-    const { data } = (self as Outside).data as Outside
-    if ((data as Made).value) (data as Made).value = unknown
-    return self
-  }) as Native),
-}
-
-/** `$request->query->get('page')` */
-const bags = ['query', 'request', 'headers', 'cookies', 'files', 'attributes']
-
 const fail =
   (status: string): Native =>
   () => ({ is: 'object', members: new Map<string, Value>([['status', { is: 'text', text: status }]]) })
-
-const typedBag =
-  (schema: JsonObject): Native =>
-  ({ self, args }) => {
-    const one = oneOf(self)
-    const name = plainTextOf(args[0])
-    if (one.is !== 'input' || name === undefined) return unknown
-    const input = one.input.get(name)
-    input.becomes(schema)
-    return { is: 'input', input }
-  }
-
-/** `$repository->findAll()` of a repository whose type says what it holds, in its comment or its constructor. */
-const entityOf = ({ self }: Call): Located<'type'> | undefined => {
-  const one = oneOf(self)
-  return one.is === 'outside' && (one.data as Value | undefined)?.is === 'type'
-    ? (one.data as Located<'type'>)
-    : undefined
-}
-const found: Native = (call) => {
-  const type = entityOf(call)
-  return type
-    ? { is: 'instance', typed: { type: { is: 'named', name: type.code.name, of: [] }, module: type.module } }
-    : unknown
-}
-
-/** Texts, numbers, and lists and maps of them, which every serializer writes alike. */
-const isPlain = (value: Value | undefined, depth = 0): boolean => {
-  const parts = value?.is === 'either' ? value.of : value?.is === 'list' ? value.items : undefined
-  if (depth > 5 || !value) return false
-  if (parts) return parts.every((one) => isPlain(one, depth + 1))
-  if (value.is === 'object')
-    return !value.type && !value.like && [...value.members.values()].every((one) => isPlain(one, depth + 1))
-  return /^(?:text|constant|shaped|input)$/.test(value.is)
-}
 
 /** `return $this->forward('App\\Controller\\OrderController::show', ['id' => $id])`: another handler answers. */
 const forward: Native = ({ tracer, args: [said, given], module }) => {
@@ -504,7 +337,7 @@ const forward: Native = ({ tracer, args: [said, given], module }) => {
 export const symfony: Framework = {
   style,
   // Other frameworks build on parts of this one, and some programs keep copies of them.
-  uses: /^(?!<\?php[\s\S]{0,1000}?\nnamespace Symfony\\)[\s\S]*?(?:Symfony\\Component\\Routing\\(?:Annotation|Attribute|RouteCollection)\b|\bRoutingConfigurator\b|Symfony\\Bundle\\FrameworkBundle\\Controller|(?:FOS\\RestBundle\\Controller|Sensio\\Bundle\\FrameworkExtraBundle\\Configuration\\Route)\b|ApiPlatform\\[\w\\]+\\ApiResource\b)/,
+  uses: /^(?!<\?php[\s\S]{0,1000}?\nnamespace Symfony\\)[\s\S]*?(?:Symfony\\Component\\Routing\\(?:Annotation|Attribute|RouteCollection)\b|\bRoutingConfigurator\b|Symfony\\Bundle\\FrameworkBundle\\Controller|(?:FOS\\RestBundle\\Controller|Sensio\\Bundle\\FrameworkExtraBundle\\Configuration\\Route)\b|ApiPlatform\\[\w\\]+\\(?:ApiResource\b|\{[^}]*\bApiResource\b))/,
   prepare: (tracer) => {
     readConfigured(tracer, style)
     readSecurityCode(tracer)
@@ -521,32 +354,7 @@ export const symfony: Framework = {
       const type = [...module.types.values()].find(({ code }) => code.methods.includes(handler.code))
       if (type) readMethod(reading, new Marks(reading.tracer, module), type.code, handler)
     }, style),
-    // Of the controller, the templates, the router and the translator
-    ...each(
-      'any.renderView any.renderBlockView any.generateUrl any.trans Environment.render Environment.renderBlock UrlGeneratorInterface.generate RouterInterface.generate',
-      () => shaped(string),
-    ),
-    ...each('json AbstractController.json JsonResponse', made('application/json')),
-    'JsonResponse.fromJsonString': made('application/json'),
-    ...each('Response', made('text/html')),
-    ...each('render AbstractController.render', () =>
-      outside('symfony.Response', {
-        data: { value: shaped({ type: 'string' }), mediaType: 'text/html' } satisfies Made,
-      }),
-    ),
-    ...each('file AbstractController.file BinaryFileResponse StreamedResponse', () =>
-      outside('symfony.Response', {
-        data: { value: shaped(binary), mediaType: 'application/octet-stream' } satisfies Made,
-      }),
-    ),
-    ...each('redirect redirectToRoute RedirectResponse AbstractController.redirectToRoute', (({
-      args,
-      named,
-    }) => {
-      const status = statusOf(named.get('status') ?? args.find((one) => one.is === 'constant')) ?? '302'
-      return outside('symfony.Response', { data: { status } satisfies Made })
-    }) as Native),
-    ...viewCalls,
+    ...responseCalls,
     ...each('forward AbstractController.forward', forward),
     ...each('createNotFoundException AbstractController.createNotFoundException', fail('404')),
     ...each('createAccessDeniedException AbstractController.createAccessDeniedException', fail('403')),
@@ -556,128 +364,16 @@ export const symfony: Framework = {
       tracer.contract.gaps.add('auth-unknown')
       return unknown
     }) as Native),
-    ...methodsOf(['symfony.Response'], {
-      setStatusCode: ({ self, args }) => {
-        const status = statusOf(args[0])
-        if (status) ((self as Outside).data as Made).status = status
-        return self
-      },
-      ...each('setData setJson', (({ self, args }) => {
-        if (args[0]) ((self as Outside).data as Made).value = args[0]
-        return self
-      }) as Native),
-    }),
-    ...methodsOf(['symfony.Request'], {
-      ...each('getContent toArray getPayload', (({ tracer }) => ({
-        is: 'input',
-        input: tracer.contract.bodyAs('application/json'),
-      })) as Native),
-      get: ({ tracer, args }) => {
-        const name = plainTextOf(args[0])
-        if (name === undefined) return unknown
-        // Wherever it stands: in the path, behind it, or in a form, which comes with a body.
-        const { contract } = tracer
-        const { path, query, method } = contract
-        const isInPath = variablesNow.in(tracer)?.includes(name)
-        const holder = isInPath ? path : method === 'GET' ? query : contract.bodyAs(formType)
-        return { is: 'input', input: holder.get(name) }
-      },
-      getMethod: ({ tracer }) => tracer.contract.methodAsked,
-      isMethod: ({ tracer: { contract }, args }) => {
-        const wanted = plainTextOf(args[0])?.toUpperCase() ?? ''
-        const asked = plainTextOf(contract.methodAsked) ?? ''
-        contract.compares(asked, wanted)
-        return decided(asked === wanted)
-      },
-    }),
-    'symfony.files.get': ({ tracer, args }) => {
-      tracer.contract.body.get(plainTextOf(args[0]) ?? 'file').schema = binary
-      return outside('symfony.File')
-    },
-    ...each('symfony.File.getClientOriginalName symfony.File.guessExtension symfony.File.getMimeType', () =>
-      shaped({ type: 'string' }),
-    ),
-    'symfony.File.getSize': () => shaped({ type: 'integer' }),
-    ...methodsOf(['input'], {
-      getInt: typedBag({ type: 'integer' }),
-      getBoolean: typedBag({ type: 'boolean' }),
-      getDigits: typedBag({ type: 'string' }),
-      all: ({ self, args }) => {
-        const [one, name] = [oneOf(self), plainTextOf(args[0])]
-        return one.is === 'input' && name !== undefined ? { is: 'input', input: one.input.get(name) } : self
-      },
-    }),
-    // `$serializer->deserialize($request->getContent(), User::class, 'json')`
-    ...each('SerializerInterface.deserialize', (({ args, tracer }) => {
-      const [from, type] = args.map(oneOf)
-      if (from?.is !== 'input' || type?.is !== 'type') return unknown
-      const typed = { type: { is: 'named' as const, name: type.code.name, of: [] }, module: type.module }
-      from.input.typed = typed
-      return tracer.instance(typed)
-    }) as Native),
-    // Another package has an interface of that name, which writes things in its own way.
-    'SerializerInterface.serialize': ({ args, module }) =>
-      module.code.imports.some(({ from }) => from.startsWith('JMS\\')) && !isPlain(args[0])
-        ? unknown
-        : (args[0] ?? unknown),
-    ...each('EntityManagerInterface.getRepository ManagerRegistry.getRepository', (({ args }) =>
-      outside('symfony.Repository', { data: args[0] })) as Native),
-    ...methodsOf(['symfony.Repository'], {
-      ...each('find findOneBy', found),
-      ...each('findAll findBy', ((call) => ({
-        is: 'list',
-        items: [found(call) ?? unknown],
-        open: true,
-      })) as Native),
-    }),
-    'EntityManagerInterface.find': ({ args }) =>
-      found({ self: outside('symfony.Repository', { data: args[0] }) } as Call),
-    ...each(
-      'ServiceEntityRepository.find ServiceEntityRepository.findOneBy',
-      (call) => repositoryEntity(call) ?? unknown,
-    ),
-    ...each('ServiceEntityRepository.findAll ServiceEntityRepository.findBy', ((call) => ({
-      is: 'list',
-      items: [repositoryEntity(call) ?? unknown],
-      open: true,
-    })) as Native),
+    ...argumentCalls,
+    ...requestCalls,
+    ...repositoryCalls,
   },
   members: {
+    ...responseMembers,
+    ...serializerKeys,
     ...Object.fromEntries(
       Object.entries(patterns).map(([name, pattern]) => [`Requirement.${name}`, () => text(pattern)]),
     ),
-    ...Object.fromEntries(
-      bags.map((name) => [
-        `symfony.Request.${name}`,
-        (_: Value, { contract }: Call['tracer']): Value => {
-          if (name === 'query') return { is: 'input', input: contract.query }
-          if (name === 'headers') return { is: 'input', input: contract.header }
-          if (name === 'cookies') return { is: 'input', input: contract.cookie }
-          if (name === 'attributes') return { is: 'input', input: contract.path }
-          if (name === 'files') {
-            contract.bodyTypes.clear()
-            contract.bodyAs('multipart/form-data')
-            return outside('symfony.files')
-          }
-          const hasParts = contract.bodyTypes.has('multipart/form-data')
-          const input = hasParts ? contract.body : contract.bodyAs('application/x-www-form-urlencoded')
-          return { is: 'input', input }
-        },
-      ]),
-    ),
+    ...requestMembers,
   },
-}
-
-/** `parent::__construct($registry, User::class)` says what a repository holds. */
-function repositoryEntity({ self, tracer }: Call): Value | undefined {
-  const one = oneOf(self)
-  const typed = one.is === 'instance' ? one.typed : one.is === 'object' ? one.type : undefined
-  const meaning = typed && tracer.meanings.of(typed)
-  if (meaning?.is !== 'defined') return undefined
-  const maker = JSON.stringify(meaning.code.methods.find(({ name }) => name === 'constructor')?.body ?? [])
-  const name = /"is":"type","type":\{"is":"named","name":"(\w+)"/.exec(maker)?.[1]
-  const type = name ? tracer.names.find(meaning.module, name, 'type') : undefined
-  return type?.is === 'type'
-    ? { is: 'instance', typed: { type: { is: 'named', name: type.code.name, of: [] }, module: type.module } }
-    : undefined
 }

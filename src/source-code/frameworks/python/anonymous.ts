@@ -45,9 +45,9 @@ import { signInBy, signInIn } from '../../sign-in/sign-ins'
 import { sourceOf } from '../handler-code'
 import { statusNamed } from '../status'
 import { foreignBases } from './django-classes'
-import { resolved } from './django-names'
 import { type Scheme, schemeOf } from './fastapi-schemes'
 import { foreignDecorator, ofVisitor } from './foreign-decorators'
+import { endpointOf, resolved } from './route-names'
 import {
   isFormKey,
   isForOthers,
@@ -232,10 +232,13 @@ function requestFor(way: Way, given: Facts, answers: Answers): Handed {
       const named = code.parameters.flatMap((one): [string, Thing][] => {
         if (one.rest) return []
         // `if endpoint == 'shop.open': …`
-        way.isRouteUnread ||= one.name === 'endpoint'
+        const endpoint = one.name === 'endpoint' ? endpointIn(way) : undefined
         const handsOn = /^(?:call_next|next|handler|get_response)$/.test(one.name) ? next : undefined
         const thing =
-          thingOf(given.get(one.name)) ?? handsOn ?? (isRequest(way, one, scope.module) ? request : undefined)
+          thingOf(given.get(one.name)) ??
+          endpoint ??
+          handsOn ??
+          (isRequest(way, one, scope.module) ? request : undefined)
         // Only a plain default is sure: `page: int = Query(1)` comes with the request.
         const isPlain = one.value?.is === 'text' || one.value?.is === 'constant'
         return thing ? [[one.name, thing]] : isPlain ? [] : [[one.name, unknown]]
@@ -298,6 +301,11 @@ function requestOf(way: Way): Of<'object'> {
   const request: Of<'object'> = objectOf({}, (name) => {
     if (/^(?:path|path_info)$/.test(name)) return address()
     if (name === 'resolver_match') return matchOf(way)
+    if (name === 'endpoint') return endpointIn(way)
+    if (name === 'blueprint') {
+      const endpoint = textIn(endpointIn(way))
+      return endpoint === undefined ? unknown : plain(/^(.*)\./.exec(endpoint)?.[1] ?? null)
+    }
     if (name === 'url') return objectOf({ path: address() }, () => unknown)
     if (name === 'type') return plain('http')
     if (name === 'method') return plain(way.tracer.contract.method)
@@ -314,6 +322,14 @@ function requestOf(way: Way): Of<'object'> {
 
 /** `request.json['name']`, `(await request.json())['name']` */
 const sentIn = (way: Way): Thing => mapOf((name) => way.read('body', name))
+
+/** `if request.endpoint in OPEN_PAGES: return` */
+function endpointIn(way: Way): Thing {
+  way.seeRoute()
+  const name = endpointOf(way.tracer.contract)
+  way.isRouteUnread ||= name === undefined
+  return name === undefined ? unknown : plain(name)
+}
 
 function matchOf(way: Way): Thing {
   way.seeRoute()
@@ -386,7 +402,10 @@ export const python: Language = {
   },
   inherited: (way, _, name, __, self) => {
     const scheme = self?.is === 'started' ? schemeOf(membersOf(self.value).get('super')) : undefined
-    return scheme && name === '__call__' ? readBy(way, scheme) : handsOn.test(name) ? passOn(way) : undefined
+    if (scheme && name === '__call__') return readBy(way, scheme)
+    // `super().authenticate(request)` finds nobody.
+    if (name === 'authenticate') return missing
+    return handsOn.test(name) ? passOn(way) : undefined
   },
   session: () => ofVisitor,
   user: (tracer, lookers) => lookers.flatMap((one) => byOfFile(tracer, one) ?? []).slice(0, 1),
@@ -480,6 +499,8 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
     // No more stands before the addresses of most installations.
     case 'get_script_prefix':
       return plain('/')
+    case 'get_authorization_header':
+      return way.look('header', 'Authorization')
     case 'len':
       return first.is === 'list' ? plain(first.items.length) : first
     // `if 'api_key' in request.json`

@@ -21,6 +21,7 @@ import { ownKey } from './django-data'
 import { isFiltering, noteFilters } from './django-filters'
 import { answerAsUsual } from './django-page-views'
 import { paged } from './django-pages'
+import { actionMethods, ready, usual } from './django-ready'
 import { readPermissions } from './django-sign-in'
 import { lookupOf } from './django-urls'
 import { responseIn } from './responses'
@@ -35,8 +36,18 @@ export const actionNow = new Noted<string>()
 
 export function readOwn(reading: Reading, view: View, method: Located<'function'>): void {
   readPermissions(reading, method.code, view)
-  if (followView(reading, view)) answerAsUsual(reading, view)
+  const left = followView(reading, view)
+  if (left === undefined) return
+  const action = Object.hasOwn(actionMethods, left) ? left : actionOf(reading, view)
+  if (action) actAsUsual(reading, view, action)
+  else answerAsUsual(reading, view)
 }
+
+/** `def get(self, request): return super().get(request)` of a `ListAPIView` lists things. */
+const actionOf = ({ tracer, contract }: Reading, view: View): string | undefined =>
+  basesOf(tracer, view)
+    .flatMap((base) => usual(ready, base) ?? [])
+    .find(([method]) => method === contract.method)?.[1]
 
 /** `return Response(self.filter_queryset(self.get_queryset()).count())` */
 function noteUsedFilters(reading: Reading, view: View): void {
@@ -63,12 +74,32 @@ function chosenSerializer({ tracer, contract }: Reading, view: View, action: str
 }
 
 export function readAction(reading: Reading, view: View, action: string, own?: Located<'function'>): void {
-  const { contract } = reading
   readPermissions(reading, own?.code, view, action)
   actionNow.set(reading.tracer, action)
-  const schema = serializerOf(reading, view, action)
   noteKeys(reading, new Map([[lookupOf(reading.tracer, view), view]]))
-  const isAlsoUsual = own !== undefined && followView(reading, view)
+  actAsUsual(reading, view, action, own, own !== undefined && followView(reading, view) !== undefined)
+}
+
+/** `def get_serializer(…): if isinstance(data, list): kwargs['many'] = True`: a view may take and make several at once. */
+function severalOf({ tracer }: Reading, view: View, schema: JsonObject): JsonObject {
+  const own = methodNamed(tracer, view, 'get_serializer')
+  const source = own ? sourceOf(tracer, own) : ''
+  if (!/['"]many['"]\]\s*=\s*True|\bmany=True/.test(source)) return schema
+  const all = { type: 'array', items: schema }
+  return /\bisinstance\(/.test(source) ? { anyOf: [schema, all] } : all
+}
+
+/** What the framework does for an action, beside or after the method that the view has for it. */
+function actAsUsual(
+  reading: Reading,
+  view: View,
+  action: string,
+  own?: Located<'function'>,
+  isAlsoUsual = true,
+): void {
+  const { contract } = reading
+  const one = serializerOf(reading, view, action)
+  const schema = takesThing.test(action) ? severalOf(reading, view, one) : one
   // What it finds things by may stand in the query.
   if ((!own || isAlsoUsual) && contract.method === 'GET') {
     const asked = methodNamed(reading.tracer, view, 'get_queryset')
@@ -175,9 +206,12 @@ function followAround(reading: Reading, view: Located<'function'>, args: Value[]
   Object.assign(body, { schema, isPassedOn })
 }
 
-/** Returns whether the view may also answer as it usually does: `return super().create(request)`. */
-export function followView(reading: Reading, view?: View): boolean {
-  let isAlsoUsual = false
+/** `super.create()`, and `create()` of something that a view builds on */
+const handedOn = /^(?:super\.)?(\w+)(?:\(\))?$/
+
+/** Returns what the view leaves to the framework, if it does: `return super().create(request)`, `return self.list(request)`. */
+export function followView(reading: Reading, view?: View): string | undefined {
+  let left: string | undefined
   const { contract, route } = reading
   const handler = oneOf(route.handlers[0])
   const names = handler.is === 'function' ? handler.code.parameters.map(({ name }) => name) : []
@@ -192,8 +226,9 @@ export function followView(reading: Reading, view?: View): boolean {
     ...names.slice(start).map((name): Value => ({ is: 'input', input: contract.path.get(name) })),
   ]
   followHandlers(reading, args, (value) => {
-    if (value.is === 'outside' && value.path.startsWith('super.')) {
-      isAlsoUsual = true
+    const [path = '', name = ''] = (value.is === 'outside' && handedOn.exec(value.path)) || []
+    if (path.startsWith('super.') || (view && Object.hasOwn(actionMethods, name))) {
+      left = name
       return
     }
     // `if isinstance(found, HttpResponse): return found`: a thing of the store is no answer.
@@ -213,7 +248,7 @@ export function followView(reading: Reading, view?: View): boolean {
   joinForm(reading)
   if (view) noteUsedFilters(reading, view)
   if (handler.is === 'function') fillFromDocumentation(reading, handler)
-  return isAlsoUsual
+  return left
 }
 
 /** `@extend_schema(…)` tells what the code leaves open. */

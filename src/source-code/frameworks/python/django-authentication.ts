@@ -3,6 +3,9 @@ import type { Tracing } from '../../program/natives'
 import { type Located, type Module, oneOf, plainTextOf, type Value } from '../../program/values'
 import { signInIn, signInWithQuery } from '../../sign-in/sign-ins'
 import { allMethods } from '../marks'
+import { type Outcome, outcomeOf } from './anonymous'
+import { thingOf } from './django-classes'
+import { ofVisitor } from './foreign-decorators'
 
 /** What code says beside itself. */
 export const wordsAside = /"""[\s\S]*?"""|'''[\s\S]*?'''|#.*$/gm
@@ -29,13 +32,24 @@ export function withoutCredentials(tracer: Tracing, value: Value): 'goes on' | '
     return isOfPackage.test(name) ? 'goes on' : undefined
   }
   const methods = allMethods(tracer, one)
-  const asking = methods.find(({ code }) => code.name === 'authenticate')
-  if (asking) return firstEnd(tracer, asking, methods)
+  const asking = askedOf(tracer, one)
+  if (asking) {
+    const { guard, gives } = asking
+    if (guard.does === 'asks') return 'refuses'
+    const givesNoUser = typeof gives === 'string' ? gives !== 'request' : gives.is === 'plain' && !gives.value
+    return guard.does === 'passes' && givesNoUser ? 'goes on' : undefined
+  }
   const refuses = methods.some(
     (method) =>
       looksFor.test(method.code.name) && !isOnlyForTheirs.test(method.code.name) && raises(tracer, method),
   )
   return refuses ? undefined : 'goes on'
+}
+
+/** What a class of the program does by itself with an anonymous request. */
+function askedOf(tracer: Tracing, type: Located<'type'>): Outcome | undefined {
+  const method = allMethods(tracer, type).find(({ code }) => code.name === 'authenticate')
+  return method && outcomeOf(tracer, { ...method, self: thingOf(type) })
 }
 
 /** What packages call to find out whether anything was shown at all. */
@@ -48,6 +62,8 @@ const raises = (tracer: Tracing, { code, scope }: Located<'function'>): boolean 
 /** How they show who they are, as the code of the class says. */
 export function signInOfClass(tracer: Tracing, value: Value): SignIn | undefined {
   const one = oneOf(value)
+  const by = one.is === 'type' ? askedOf(tracer, one)?.guard.by : undefined
+  if (by && by !== ofVisitor) return by
   const source = one.is === 'type' ? sourceOf(tracer, one.module, one.code) : ''
   const parameter = /headers|META/.test(source) ? undefined : inQuery.exec(source)?.[1]
   return parameter ? signInWithQuery(parameter) : signInIn(source)
@@ -58,50 +74,3 @@ const inQuery = /\b(?:query_params|GET)(?:\.get\(|\[)\s*['"]([\w-]+)['"]/
 
 const sourceOf = ({ program }: Tracing, { path }: Module, code: { line: number; lastLine: number }): string =>
   program.excerpt(path, code.line, code.lastLine).replace(wordsAside, '')
-
-/** `if token:`, `if key == wanted:`, which only holds with credentials. */
-const hasShown = /^\s*(?:el)?if\s+\w*(?:token|key|header|auth|cookie|credential|session)\w*\s*(?::|and\b|==)/i
-/** `if not token:`, `if header is None:`, `except KeyError:` */
-const meansAnonymous = /^\s*(?:(?:el)?if\b.*(?:\bnot\b|\bNone\b|!=|<|\bFalse\b|== ?0)|except\b|else\b)/
-const isAboutAddress = /\b(?:path|method|url|settings|DEBUG)\b/
-
-/** Where such a method ends first without credentials: with no user, or with an error. */
-function firstEnd(
-  tracer: Tracing,
-  { code, scope }: Located<'function'>,
-  methods: readonly Located<'function'>[],
-): 'goes on' | 'refuses' | undefined {
-  const around: { depth: number; line: string }[] = []
-  // `found = super().authenticate(request)`
-  let found = ''
-  const isForOthers = ({ line }: { line: string }) =>
-    hasShown.test(line) || (found !== '' && new RegExp(`^\\s*if\\s+${found}\\s*:`).test(line))
-  // Short ones stand right behind their names.
-  const body = sourceOf(tracer, scope.module, code).replace(/^\s*(?:async )?def [^\n]*?\)[^:\n]*:/, '')
-  for (const line of body.split('\n')) {
-    const depth = line.search(/\S/)
-    if (depth < 0) continue
-    while (around.length > 0 && around.at(-1)!.depth >= depth) around.pop()
-    if (around.some(isForOthers)) continue
-    const conditions = around.filter((one) => /^\s*(?:if|elif|else|except)\b/.test(one.line))
-    const isPlain = conditions.every((one) => meansAnonymous.test(one.line) && !isAboutAddress.test(one.line))
-    if (/^\s*raise\b/.test(line)) return isPlain ? 'refuses' : undefined
-    if (/^\s*return\b/.test(line)) {
-      const givesNoUser =
-        /^\s*return(?:\s+None|\s+super\(.*\)\.authenticate\(.*)?\s*$/.test(line) ||
-        (found !== '' && line.trim() === `return ${found}`)
-      return givesNoUser && isPlain ? 'goes on' : undefined
-    }
-    found = /^\s*(\w+) = super\(.*\)\.authenticate\(/.exec(line)?.[1] ?? found
-    // Functions that it calls may refuse the request, too.
-    for (const [, name] of line.matchAll(/\b(\w+)\(/g)) {
-      const called =
-        methods.find((one) => one.code.name === name && one.code !== code) ??
-        oneOf(tracer.names.find(scope.module, name!, 'value'))
-      if (called.is !== 'function') continue
-      if (raises(tracer, called)) return undefined
-    }
-    around.push({ depth, line })
-  }
-  return 'goes on'
-}

@@ -1,6 +1,13 @@
 import { type JsonObject, listOf, recordOf } from '../../../base/record'
-import type { Argument, TypeCode } from '../../code'
-import { choicesIn, field, mayBeNull, modelSerializer, ownField } from '../../libraries/python'
+import { type Argument, named, type TypeCode } from '../../code'
+import {
+  choicesIn,
+  field,
+  mayBeNull,
+  modelSerializer,
+  ownField,
+  withoutRemoved,
+} from '../../libraries/python'
 import { documentedField } from '../../libraries/python-spectacular'
 import {
   type Call,
@@ -36,13 +43,16 @@ import {
   format,
   integer,
   isAnything,
+  namedArgument,
   number,
+  plain,
   string,
 } from '../../types/basics'
-import { allWritten, askedIn } from '../../types/given'
+import { allWritten, askedIn, withSent } from '../../types/given'
 import { isEmpty } from '../../types/left-open'
 import { orNull, schemasOf } from '../../types/schemas'
 import { methodOf } from '../marks'
+import { asMade, chosenIn } from './django-chosen-fields'
 import { foreignBases, thingOf } from './django-classes'
 import { beyondClass, objectsOf, queryKnowledge } from './django-queries'
 import { settingNamed, settingsOf } from './django-settings'
@@ -80,7 +90,13 @@ const keyColumn: Native = (call) => {
   const to = relatedTo(call)
   const made = column((to.is === 'type' && ownKey(call.tracer, to)) || integer)(call)
   // The code reads the other thing there: `order.owner.name`.
-  return made?.is === 'outside' && to.is === 'type' ? { ...made, types: [thingOf(to).typed] } : made
+  const typed =
+    to.is === 'type'
+      ? thingOf(to).typed
+      : to.is === 'outside'
+        ? { type: named(to.path), module: call.module }
+        : undefined
+  return made?.is === 'outside' && typed ? { ...made, types: [typed] } : made
 }
 
 /** Several of another model are a list of their keys. */
@@ -108,7 +124,12 @@ const namesSelf = ({ name = 'to', value }: Argument) =>
 /** `order.owner.name`: what stands in the other model. */
 const throughKey: Property = (self, tracer, name) => {
   const typed = self.is === 'outside' ? self.types?.[0] : undefined
-  return typed && tracer.member({ is: 'instance', typed }, name, typed.module)
+  if (!typed) return undefined
+  if (tracer.meanings.of(typed).is === 'defined')
+    return tracer.member({ is: 'instance', typed }, name, typed.module)
+  const schemas = schemasOf(tracer)
+  const part = recordOf(schemas.resolved(schemas.ofType(typed)).properties)[name]
+  return part ? shaped(recordOf(part)) : undefined
 }
 
 /** `order.owner_id` */
@@ -196,7 +217,8 @@ const fields: Record<string, Native> = {
   // Written as text: it is not made for people.
   BinaryField: column(string),
   JSONField: (call) => jsonColumn(call),
-  ...each('FileField ImageField', column(binary)),
+  // An answer has the address of a file.
+  ...each('FileField ImageField', column(withSent(format('uri'), binary))),
   ManyToManyField: keysColumn,
 }
 
@@ -334,7 +356,7 @@ export const takesPart = ({ named, tracer }: Call): boolean =>
 const serializer: Native = (call) => {
   const { tracer, self, named, args } = call
   const schemas = schemasOf(tracer)
-  const schema = schemas.ofValue(self)
+  const schema = chosenIn(call, schemas.ofValue(self))
   const whole = isTrue(named.get('many')) ? { type: 'array', items: schema } : schema
   const data = oneOf(named.get('data') ?? args[1])
   // `OrderSerializer(order, data=request.data, partial=True)` takes what is to be changed alone.
@@ -375,6 +397,36 @@ function withOther(tracer: Tracing, before: JsonObject | undefined, schema: Json
   if (!isOther) return schema
   const properties = { ...first, ...second }
   return { type: 'object', properties, 'x-discovery-incomplete': ['type'] }
+}
+
+/** A form wants all that may not be blank, whatever stands in the table without it. */
+export function askedInForm(
+  tracer: Tracing,
+  model: Pick<Located<'type'>, 'code' | 'module'>,
+  schema: JsonObject,
+  declared: readonly string[] = [],
+): JsonObject {
+  const isAsked = (name: string, part: JsonObject) =>
+    declared.includes(name)
+      ? askedIn(schema).includes(name)
+      : !part.readOnly && !mayBeBlank(tracer, model, name)
+  const all = Object.entries(recordOf(schema.properties))
+  const required = all.flatMap(([name, part]) => (isAsked(name, recordOf(part)) ? [name] : []))
+  return { ...schema, required }
+}
+
+/** `models.CharField(blank=True)`, in a model or one above it */
+function mayBeBlank(
+  tracer: Tracing,
+  { code, module }: Pick<Located<'type'>, 'code' | 'module'>,
+  name: string,
+  depth = 0,
+): boolean {
+  const field = code.fields.find((one) => one.name === name)
+  if (field) return field.value?.is !== 'call' || plain(namedArgument(field.value.args, 'blank')) === true
+  const above = code.bases.map((type) => tracer.meanings.of({ type, module }))
+  const found = above.find((of) => of.is === 'defined' && of.code !== code)
+  return found?.is !== 'defined' || depth > 8 || mayBeBlank(tracer, found, name, depth + 1)
 }
 
 /** A box that isn't checked isn't sent. One that a form declares by itself has to be checked. */
@@ -428,7 +480,7 @@ const withMethods: Derived = (type, own, tracer) => {
     const isOpen = schema.type === 'null' || (isEmpty(schema) && !isAnything(schema))
     properties[name] = { ...(isOpen ? { 'x-discovery-incomplete': ['type'] } : schema), readOnly: true }
   }
-  return { ...own, properties }
+  return withoutRemoved(type, { ...own, properties })
 }
 
 const leadsOn = /^(?:\w+\.)*(?:ForeignKey|OneToOneField|ManyToManyField)$/
@@ -475,7 +527,8 @@ export const djangoData: Knowledge = {
       'rest_framework.serializers.ModelSerializer rest_framework.serializers.HyperlinkedModelSerializer',
       withOwnWriting((type, own, tracer) => {
         const declared = withMethods(type, own, tracer)
-        return allWritten(withLinks(type, declared, modelSerializer(type, declared, tracer), tracer))
+        const whole = withLinks(type, declared, modelSerializer(type, declared, tracer), tracer)
+        return asMade(tracer, type, allWritten(withoutRemoved(type, whole)))
       }),
     ),
     // A serializer with several bases is one of a model if its `Meta` names that.
@@ -484,13 +537,20 @@ export const djangoData: Knowledge = {
         ({ name, fields }) => name === 'Meta' && fields.some((one) => one.name === 'model'),
       )
       const whole = withMethods(type, own, tracer)
-      return isOfModel ? allWritten(modelSerializer(type, whole, tracer)) : allWritten(whole, isShown)
+      const all = isOfModel ? allWritten(modelSerializer(type, whole, tracer)) : allWritten(whole, isShown)
+      return asMade(tracer, type, all)
     }),
     // `class OrderId(BaseSerializer)`: only its own code says what it writes.
     'rest_framework.serializers.BaseSerializer': withOwnWriting(() => ({})),
     'django.forms.ModelForm': (type, own, tracer) => {
       const declared = Object.keys(recordOf(own.properties))
-      return asForm(modelSerializer(type, own, tracer), declared)
+      const said = type.code.inner
+        .find(({ name }) => name === 'Meta')
+        ?.fields.find(({ name }) => name === 'model')?.value
+      const model = oneOf(said && tracer.evaluate(said, type.module.scope))
+      const whole = withoutRemoved(type, modelSerializer(type, own, tracer))
+      const asked = model.is === 'type' ? askedInForm(tracer, model, whole, declared) : whole
+      return asMade(tracer, type, asForm(asked, declared))
     },
   },
   calls: {

@@ -20,9 +20,9 @@ import type { Reading } from '../routes'
 import { type Fact, guardOf, viewWith } from './anonymous'
 import { classNamed } from './django-authentication'
 import { marksAbove, type View } from './django-classes'
-import { showName } from './django-names'
 import { settingNamed } from './django-settings'
 import { ofVisitor } from './foreign-decorators'
+import { showName } from './route-names'
 
 // `MIDDLEWARE` stands before all views: what it does with anonymous requests counts more than what a view says.
 

@@ -3,11 +3,12 @@ import { formType } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
 import { type Located, oneOf, outside, plainTextOf, type Value } from '../../program/values'
 import { integer, string } from '../../types/basics'
+import { sentFor } from '../../types/given'
 import { schemasOf } from '../../types/schemas'
 import { methodNamed } from '../marks'
 import type { Reading } from '../routes'
 import { attribute, basesOf, namesIn, type View, viewAt } from './django-classes'
-import { asForm } from './django-data'
+import { asForm, askedInForm } from './django-data'
 import { noteFilterSet } from './django-filters'
 import { pageMethods, usual } from './django-ready'
 
@@ -69,7 +70,9 @@ function readForm(reading: Reading, view: View, base: string): void {
     contract.gaps.add('body-unknown')
     return
   }
-  const hasFile = Object.values(recordOf(properties)).some((one) => recordOf(one).format === 'binary')
+  const hasFile = Object.values(recordOf(properties)).some(
+    (one) => sentFor(recordOf(one)).format === 'binary',
+  )
   contract.bodyAs(hasFile ? 'multipart/form-data' : formType).schema = schema
 }
 
@@ -88,7 +91,8 @@ function formOf({ tracer, contract }: Reading, view: View): JsonObject | undefin
 /** `model = Car`, `fields = ['name', 'year']`, without a form of its own */
 function fieldsOf(tracer: Tracing, model: Located<'type'>, fields: Value): JsonObject {
   const schemas = schemasOf(tracer)
-  const { properties, required } = schemas.resolved(schemas.ofValue(model))
+  const whole = schemas.resolved(schemas.ofValue(model))
+  const { properties, required } = askedInForm(tracer, model, whole)
   const all = recordOf(properties)
   const names = plainTextOf(fields) === '__all__' ? Object.keys(all) : namesIn(fields)
   const taken = names.filter((name) => all[name] && !recordOf(all[name]).readOnly)

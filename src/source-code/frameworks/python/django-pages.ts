@@ -2,7 +2,6 @@ import type { JsonObject } from '../../../base/record'
 import { type Knowledge, methodsOf, type Native, type Tracing } from '../../program/natives'
 import {
   type Located,
-  list,
   membersOf,
   oneOf,
   outside,
@@ -11,10 +10,11 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
-import { each, integer } from '../../types/basics'
+import { each, integer, string } from '../../types/basics'
 import { schemasOf } from '../../types/schemas'
 import { methodNamed } from '../marks'
-import { attribute, basesOf, namesIn, typeOf, type View } from './django-classes'
+import { classNamed } from './django-authentication'
+import { attribute, basesOf, nameOf, typeOf, type View } from './django-classes'
 import { settingsOf } from './django-settings'
 import { type MadeResponse, responseIn } from './responses'
 
@@ -29,6 +29,14 @@ const classes = 'PageNumberPagination LimitOffsetPagination CursorPagination Bas
 export const pageKnowledge: Knowledge = {
   calls: {
     'any.get_paginated_response': (call) => pagedResponse(call),
+    // `if page is not None: …`: there is one where the view, or the settings, say so.
+    'any.paginate_queryset': ({ tracer, self, args: [all = unknown] }) => {
+      const view = typeOf(tracer, oneOf(self))
+      if (view.is !== 'type') return all
+      if (!pagerOf(tracer, view)) return { is: 'constant', value: null, isSure: true }
+      const one = oneOf(all)
+      return one.is === 'list' ? { ...one, isSure: true } : all
+    },
     ...methodsOf(
       ['any', ...classes],
       each('get_next_link get_previous_link', () => shaped(link)),
@@ -47,25 +55,65 @@ export const pageKnowledge: Knowledge = {
   },
 }
 
+/** How each class of the framework asks for a page, and what stands around the things on it. */
+const kinds: Record<string, { asks: Record<string, string>; around: string; schema: JsonObject }> = {
+  PageNumberPagination: {
+    asks: { page_query_param: 'page' },
+    around: 'count next previous',
+    schema: integer,
+  },
+  LimitOffsetPagination: {
+    asks: { limit_query_param: 'limit', offset_query_param: 'offset' },
+    around: 'count next previous',
+    schema: integer,
+  },
+  CursorPagination: { asks: { cursor_query_param: 'cursor' }, around: 'next previous', schema: string },
+}
+
+/** The class that makes pages for a view, if there are any. */
+function pagerOf(tracer: Tracing, view: View): Value | undefined {
+  const settings = membersOf(settingsOf(tracer))
+  const said = attribute(tracer, view, 'pagination_class') ?? settings.get('DEFAULT_PAGINATION_CLASS')
+  const own = said && oneOf(classNamed(tracer, said, view.module))
+  if (!own || (own.is === 'constant' && own.value === null)) return undefined
+  const ofPages = (name: string) => (own.is === 'type' ? attribute(tracer, own, name) : undefined)
+  const size = ofPages('page_size') ?? ofPages('default_limit') ?? settings.get('PAGE_SIZE')
+  // Without a size there are no pages, whatever the settings name beside it.
+  const hasNone = size ? size.is === 'constant' && !size.value : isToldWhole(settingsOf(tracer))
+  return hasNone && kindOf(tracer, own) && !plainTextOf(ofPages('page_size_query_param')) ? undefined : own
+}
+
+function kindOf(tracer: Tracing, pages: Value): (typeof kinds)[string] | undefined {
+  const names = pages.is === 'type' ? basesOf(tracer, pages) : [nameOf(pages).split('.').at(-1)!]
+  return names.map((name) => kinds[name]).find(Boolean)
+}
+
 /** What a page of these holds; the words that ask for one are added to the query. */
 export function paged(tracer: Tracing, view: View, items: JsonObject): JsonObject {
-  const own = attribute(tracer, view, 'pagination_class')
-  const how = own
-    ? (own.is === 'type' ? basesOf(tracer, own) : namesIn(list([own]))).at(0)
-    : plainTextOf(membersOf(settingsOf(tracer)).get('DEFAULT_PAGINATION_CLASS'))
-  if (!how) return items
+  const own = pagerOf(tracer, view)
+  if (!own) return items
+  const kind = kindOf(tracer, own)
+  const ofPages = (name: string) => (own.is === 'type' ? attribute(tracer, own, name) : undefined)
+  const sized = plainTextOf(ofPages('page_size_query_param'))
   const { query } = tracer.contract
-  for (const name of how.endsWith('PageNumberPagination') ? ['page'] : ['limit', 'offset'])
-    query.get(name).schema = integer
-  const size = own?.is === 'type' ? plainTextOf(attribute(tracer, own, 'page_size_query_param')) : undefined
-  if (size) query.get(size).schema = integer
-  const written = own?.is === 'type' ? writtenBy(tracer, own, items) : undefined
+  const { asks, around, schema } = kind ?? { asks: {}, around: '', schema: integer }
+  for (const [name, usual] of Object.entries(asks))
+    query.get(plainTextOf(ofPages(name)) ?? usual).schema = schema
+  if (sized) query.get(sized).schema = integer
+  const written = own.is === 'type' ? writtenBy(tracer, own, items) : undefined
   if (written) return written
+  if (!kind) return { 'x-discovery-incomplete': ['type'] }
+  const parts = around.split(' ').map((name) => [name, name === 'count' ? integer : link])
   return {
     type: 'object',
-    properties: { count: integer, next: link, previous: link, results: items },
-    required: ['count', 'results'],
+    properties: { ...Object.fromEntries(parts), results: items },
+    required: [...around.split(' '), 'results'],
   }
+}
+
+const isToldWhole = (settings: Value | undefined): boolean => {
+  const one = oneOf(settings)
+  return one.is === 'object' && !one.open && !one.like
 }
 
 /** A class of pages may write its own: `return Response({'total': …, 'items': data})`. */

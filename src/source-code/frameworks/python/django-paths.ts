@@ -11,12 +11,12 @@ import {
   type Value,
 } from '../../program/values'
 import { type Router, Routers, routerIn } from '../routes'
-import { naming } from './django-names'
 import { placeControllers } from './django-ninja'
 import { verbs } from './django-ready'
 import { isInSettings } from './django-settings'
 import { after, included, type Listed, style, viewSetsOf } from './django-urls'
 import { addView, addViewSets } from './django-views'
+import { naming } from './route-names'
 
 // The lists of paths that a program is made of.
 

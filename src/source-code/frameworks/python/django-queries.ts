@@ -1,4 +1,4 @@
-import { type JsonObject, recordOf } from '../../../base/record'
+import { type JsonObject, listOf, recordOf } from '../../../base/record'
 import type { Argument } from '../../code'
 import { Contract } from '../../program/contract'
 import {
@@ -13,6 +13,7 @@ import { once } from '../../program/once'
 import { Shape } from '../../program/shape'
 import { storedAs } from '../../program/stored'
 import {
+  asText,
   eitherOf,
   isTrue,
   itemsOf,
@@ -27,6 +28,7 @@ import {
   type Value,
 } from '../../program/values'
 import { boolean, each, integer, number, string } from '../../types/basics'
+import { allWritten } from '../../types/given'
 import { isEmpty } from '../../types/left-open'
 import { schemasOf } from '../../types/schemas'
 import { methodNamed } from '../marks'
@@ -287,8 +289,52 @@ const foundOrMissing: Native = (call) => {
   return single({ ...call, self: oneOf(first).is === 'type' ? objectsOf(oneOf(first)) : first })
 }
 
+/** The columns of a thing, as helpers of the framework write them. */
+function columnsOf({ tracer, named, args }: Call, thing: Value): JsonObject {
+  const { properties, required } = allWritten(schemasOf(tracer).resolved(schemasOf(tracer).ofValue(thing)))
+  const [only, not] = [named.get('fields') ?? args[1], named.get('exclude')].map((one) =>
+    itemsOf(one).flatMap((name) => plainTextOf(name) ?? []),
+  )
+  const isLeft = (name: string) => (only!.length === 0 || only!.includes(name)) && !not!.includes(name)
+  const left = Object.entries(recordOf(properties)).filter(([name]) => isLeft(name))
+  return {
+    type: 'object',
+    properties: Object.fromEntries(left),
+    required: listOf(required).filter((name) => isLeft(`${name}`)),
+  }
+}
+
+/** `model_to_dict(order, fields=['id', 'price'])` */
+const dictionaryOf: Native = (call) => {
+  const thing = oneOf(call.args[0])
+  return modelIn(call.tracer, thing) && shaped(columnsOf(call, thing))
+}
+
+/** `serializers.serialize('json', Order.objects.all())` is a text with its own form of each. */
+const textOfAll: Native = (call) => {
+  const { tracer, args, named } = call
+  const thing = itemsOf(args[1] ?? named.get('queryset'))[0]
+  const model = modelIn(tracer, thing)
+  if (plainTextOf(args[0]) !== 'json' || !thing || !model) return asText(unknown)
+  const { properties, required } = columnsOf({ ...call, args: [] }, thing)
+  const { id = integer, ...fields } = recordOf(properties)
+  const inner = {
+    type: 'object',
+    properties: fields,
+    required: listOf(required).filter((one) => one !== 'id'),
+  }
+  const one = object([
+    ['model', shaped(string)],
+    ['pk', shaped(recordOf(id))],
+    ['fields', shaped(inner)],
+  ])
+  return asText(list([one], true))
+}
+
 export const queryKnowledge: Required<Pick<Knowledge, 'calls'>> = {
   calls: {
+    'django.forms.models.model_to_dict': dictionaryOf,
+    'django.core.serializers.serialize': textOfAll,
     ...methodsOf([objects], { ...queries, values: valuesOf(false) }),
     ...methodsOf(['list'], queries),
     // Lists of scripts have values, too.
@@ -296,7 +342,6 @@ export const queryKnowledge: Required<Pick<Knowledge, 'calls'>> = {
     ...methodsOf(['any'], {
       get_queryset: allOfView,
       get_object: oneOfView,
-      paginate_queryset: ({ args }) => args[0],
       filter_queryset: ({ tracer, args }) => {
         isFiltering.set(tracer, true)
         return args[0]

@@ -1,36 +1,6 @@
-import type { JsonObject } from '../../../base/record'
-import type { Reading } from '../routes'
-
 // What the framework and its packages bring along.
 
 export const verbs = ['get', 'post', 'put', 'patch', 'delete']
-
-const texts = (names: string): JsonObject => ({
-  type: 'object',
-  properties: Object.fromEntries(names.split(' ').map((name) => [name, { type: 'string' }])),
-  required: names.split(' '),
-})
-
-/** The views of `rest_framework_simplejwt` and of the framework itself that hand out tokens. */
-export const signInViews: Record<string, (reading: Reading) => void> = Object.fromEntries(
-  Object.entries({
-    TokenObtainPairView: ['username password', 'access refresh'],
-    TokenRefreshView: ['refresh', 'access'],
-    TokenVerifyView: ['token', ''],
-    obtain_auth_token: ['username password', 'token'],
-    ObtainAuthToken: ['username password', 'token'],
-    obtain_jwt_token: ['username password', 'token'],
-    refresh_jwt_token: ['token', 'token'],
-    verify_jwt_token: ['token', 'token'],
-  }).map(([name, [asked = '', given]]) => [
-    name,
-    ({ contract }: Reading) => {
-      contract.isFollowed = true
-      contract.bodyAs('application/json').schema = texts(asked)
-      contract.reply({ status: '200', ...(given && { schema: texts(given) }) })
-    },
-  ]),
-)
 
 /** What the ready-made views answer, and what they do with the things that they are about. */
 export const ready: Record<string, [method: string, action: string][]> = {

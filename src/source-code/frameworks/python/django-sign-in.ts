@@ -18,7 +18,7 @@ import {
 import { elseMissed } from '../../sign-in/anonymous/things'
 import { demandsUser } from '../../sign-in/names'
 import { classRefuses, marksRefuse, mayRefuse } from '../../sign-in/refusing'
-import { signInWithCookie } from '../../sign-in/sign-ins'
+import { signInWithCookie, signInWithHeader } from '../../sign-in/sign-ins'
 import { methodNamed } from '../marks'
 import type { Reading } from '../routes'
 import { answererOf, guardOf, noteAnswerer, outcomeOf } from './anonymous'
@@ -35,6 +35,7 @@ import {
   type View,
   viewAt,
 } from './django-classes'
+import { checksPageToken, wantPageToken } from './django-forgery'
 import { beforeView } from './django-middleware'
 import { chosenRules, letsAnonymousIn } from './django-permissions'
 import { pageMethods } from './django-ready'
@@ -113,7 +114,12 @@ function readRules(
   const module = moduleOf(reading, view)
   const said = mark ? tracer.evaluate(mark, module.scope) : view && rulesOf(reading, view, action)
   // Django's own decorators, on a view or a class, require a session from the login page.
-  const above = [...(code?.marks ?? []), ...(view ? marksAbove(tracer, view) : [])]
+  const first = view && methodNamed(tracer, view, 'dispatch')
+  const above = [
+    ...(code?.marks ?? []),
+    ...(view ? marksAbove(tracer, view) : []),
+    ...(first?.code.marks ?? []),
+  ]
   if (
     above.some(({ name, args }) => asksOnPage.test(isForMethods.test(name) ? JSON.stringify(args) : name))
   ) {
@@ -171,9 +177,10 @@ function readRules(
   }
   // All of them have to let a request in. Of alternatives, `IsOwner | IsShared`, either may be what counts.
   const letting = asked.map((rule) => {
-    const ways = allOf(rule)
+    const ways = allOf(rule).map((way) => apart(way).map((one) => (nameOf(one) ? lets(one) : 'some')))
     if (ways.length === 1) return lets(rule)
-    return ways.some((way) => apart(way).every((one) => !nameOf(one) || lets(one))) ? 'some' : undefined
+    if (ways.some((way) => way.every((one) => one === 'all'))) return 'all'
+    return ways.some((way) => way.every(Boolean)) ? 'some' : undefined
   })
   const isOpen = !permissions || letting.every(Boolean)
   if (isJoined || letting.includes('some')) contract.gaps.add('auth-unknown')
@@ -206,9 +213,27 @@ function readRules(
     }
   }
   if ((isOpen && !isRefused) || isJoined) return
-  const found = waysToShow()
+  const keys = isRefused
+    ? []
+    : keysOf(
+        tracer,
+        asked.filter((_, at) => !letting[at]),
+      )
+  const found = keys.length > 0 ? keys : waysToShow()
   for (const one of found) contract.signedInBy(one)
   if (found.length === 0) contract.gaps.add('auth-unknown')
+  const isForSession = asking ? ways.some((one) => checksPageToken(tracer, one)) : found.includes(session)
+  if (isForSession && found.includes(session)) wantPageToken(reading, found.length === 1)
+}
+
+/** `return request.headers.get('X-Key') == settings.KEY`: rules that ask for no user, but for something of their own. */
+function keysOf(tracer: Tracing, rules: readonly Value[]): SignIn[] {
+  const keys = rules.map((rule) => {
+    const asks = rule.is === 'type' ? methodNamed(tracer, rule, 'has_permission') : undefined
+    const by = asks && outcomeOf(tracer, asks).guard.by
+    return by === ofVisitor ? undefined : by
+  })
+  return keys.every(Boolean) ? keys.flatMap((one) => one ?? []) : []
 }
 
 const basic: SignIn = { name: 'basicAuth', scheme: signIns.basicAuth }
@@ -225,10 +250,20 @@ function signInBy(tracer: Tracing, way: Value): SignIn | undefined {
   if (sendsBearer(tracer, way)) return bearer
   // `Authorization: JWT …`, or wherever a class of the program's own looks for it
   if (/JSONWebToken/.test(names)) return signInOfClass(tracer, way) ?? token
-  if (/JWT|Bearer|OAuth2/.test(names)) return bearer
+  if (/JWT|Bearer|OAuth2/.test(names)) return wordOfToken(tracer, names)
   if (/TokenAuthentication/.test(names)) return token
   if (/BasicAuth/.test(names)) return basic
   return /Session/.test(names) ? session : signInOfClass(tracer, way)
+}
+
+/** `SIMPLE_JWT = {'AUTH_HEADER_TYPES': ('JWT',), 'AUTH_HEADER_NAME': 'HTTP_X_ACCESS'}` */
+function wordOfToken(tracer: Tracing, names: string): SignIn {
+  const settings = /JWT/.test(names) ? membersOf(settingNamed(tracer, 'SIMPLE_JWT')) : new Map()
+  const header = plainTextOf(settings.get('AUTH_HEADER_NAME'))
+  const words = itemsOf(settings.get('AUTH_HEADER_TYPES')).flatMap((one) => plainTextOf(one) ?? [])
+  if (header && header !== 'HTTP_AUTHORIZATION')
+    return signInWithHeader(header.replace(/^HTTP_/, '').replaceAll('_', '-'))
+  return words.length > 0 && !words.includes('Bearer') ? token : bearer
 }
 
 /** Where settings that are known don't say it, there are these two. */
@@ -245,9 +280,9 @@ const apart = (rule: Value): Value[] =>
   rule.is === 'outside' && rule.path === bothRules ? (rule.args ?? []).flatMap(apart) : [rule]
 
 /** Whom something of a package lets in, as its makers say; a program may still close all that it has. */
-export function admit(reading: Reading, who: 'public' | 'session' | undefined): void {
+export function admit(reading: Reading, who: 'public' | 'session' | undefined, isRest = false): void {
   const { contract, route } = reading
-  const isOpen = who === 'public' && beforeView(reading, { module: route.module, marks: [], isRest: false })
+  const isOpen = who === 'public' && beforeView(reading, { module: route.module, marks: [], isRest })
   if (who === 'session') askForSession(contract)
   else if (isOpen === 'passes') contract.isOpen = true
   else contract.gaps.add('auth-unknown')
@@ -311,6 +346,11 @@ function authenticationOf(
       name === 'authentication_classes' ? args : args.filter((one) => one.name === 'authentication_classes'),
     )
     .at(0)?.value
+  const chooses = view && methodNamed(tracer, view, 'get_authenticators')
+  if (chooses) {
+    const chosen = chosenRules(tracer, { ...chooses, self: thingOf(view) })
+    return chosen ? list(itemsOf(chosen).map((one) => typeOf(tracer, oneOf(one)))) : unknown
+  }
   return said
     ? tracer.evaluate(said, module.scope)
     : ((view && attribute(tracer, view, 'authentication_classes')) ??

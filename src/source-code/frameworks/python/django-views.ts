@@ -22,6 +22,7 @@ import type { Reading, Router } from '../routes'
 import { failsAt } from './arguments'
 import { followView, noteKeys, readAction, readOwn } from './django-actions'
 import { attribute, basesOf, foreignBases, typeOf } from './django-classes'
+import { noteForgery } from './django-forgery'
 import {
   admitted,
   answering,
@@ -32,18 +33,11 @@ import {
   showAs,
 } from './django-packages'
 import { readPage } from './django-page-views'
-import {
-  actionMethods,
-  actionsOf,
-  bulkMethods,
-  pageMethods,
-  ready,
-  signInViews,
-  usual,
-  verbs,
-} from './django-ready'
+import { noteParsers } from './django-parsers'
+import { actionMethods, actionsOf, bulkMethods, pageMethods, ready, usual, verbs } from './django-ready'
 import { renderAnswers } from './django-renderers'
-import { admit, askBehind, asksOnPage, readPermissions } from './django-sign-in'
+import { admit, askBehind, asksOnPage, isOfFramework, readPermissions } from './django-sign-in'
+import { answerToken, handsOutTokens } from './django-tokens'
 import { after, lookupOf, lostViewSets, type ViewSets } from './django-urls'
 
 // The routes of one view, and those of a set of them.
@@ -168,6 +162,12 @@ export function addView(
       // A form never comes with a GET; a helper that looks into one serves other methods, too.
       if (method === 'GET') reading.contract.bodyTypes.delete(formType)
       if (asksThere) admit(reading, 'session')
+      const type = view.is === 'type' ? view : undefined
+      const isRest = isOfFramework(tracer, view.is === 'function' ? view.code : undefined, type)
+      const isPage = view.is === 'outside' && view.path === answering && (view.data as Known).isPage
+      if (view.is !== 'outside' || isAccount(view.path) || isPage)
+        if (!isRest) noteForgery(reading, view, around)
+      noteParsers(reading, view, module)
       renderAnswers(reading, view, module)
     }
     router.add({ is: 'route', route: { method, path, module, line, handlers: [handler], read } })
@@ -197,7 +197,11 @@ export function addView(
         if (view.is === 'type') readPage(reading, view, name)
         reading.contract.reply({ schema: { type: 'string' }, mediaType: 'text/html' })
         // A form that is right leads to another page.
-        if (method === 'POST') reading.contract.reply({ status: '302' })
+        if (method === 'POST') {
+          // To delete something, nothing has to be right.
+          if (name.endsWith('DeleteView')) reading.contract.replies.length = 0
+          reading.contract.reply({ status: '302' })
+        }
       })
     }
   }
@@ -211,8 +215,8 @@ export function addView(
       })
     }
   }
-  const foreign = view.is === 'outside' ? signInViews[view.path.split('.').at(-1)!] : undefined
-  if (foreign) add('POST', view, foreign)
+  const foreign = view.is === 'outside' ? view.path.split('.').at(-1)! : ''
+  if (handsOutTokens(foreign)) add('POST', view, (reading) => answerToken(reading, foreign))
   else if (view.is === 'outside') {
     const known = view.path === answering ? (view.data as Known) : undefined
     const who = known ? known.who : admitted(view.path)
@@ -282,9 +286,11 @@ export function addView(
   /** `class Login(TokenObtainPairView)` only changes how a view of a package answers. */
   function addInherited(): void {
     for (const base of foreignBases(tracer, view as Located<'type'>)) {
-      const letIn = signInViews[base.split('.').at(-1)!]
+      const token = base.split('.').at(-1)!
+      const letIn = handsOutTokens(token)
       const methods = isWhole(base) ? [...new Set([...methodsOfForeign(base), ...methodsShown()])] : []
-      if (letIn && own.size === 0) add('POST', view, letIn)
+      if (letIn && own.size === 0)
+        add('POST', view, (reading) => answerToken(reading, token, view as Located<'type'>))
       // Beside methods of its own, only what surely answers several has others left.
       else if (!letIn && (own.size === 0 || methods.length > 1 || methodsShown().length > 0))
         for (const method of methods)
@@ -352,6 +358,7 @@ export function addViewSets(
           read: (reading) => {
             for (const [, name] of path.matchAll(/<(\w+)>/g)) reading.contract.path.get(name!)
             follow(reading)
+            noteParsers(reading, view, module)
             renderAnswers(reading, view, module)
             noteKeys(reading, new Map([...(above ?? []), ...(outer ?? []), [own, view]]))
           },

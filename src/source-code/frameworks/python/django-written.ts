@@ -15,7 +15,7 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
-import { withSent } from '../../types/given'
+import { withoutSecrets, withSent } from '../../types/given'
 import { isEmpty } from '../../types/left-open'
 import { schemasOf } from '../../types/schemas'
 import { methodNamed } from '../marks'
@@ -41,16 +41,6 @@ function madeOf(tracer: Tracing, type: Located<'type'>, schema: JsonObject): Val
   if (maker) tracer.call({ ...maker, self: made }, [], type.module)
   made.members.set('fields', list(Object.keys(recordOf(schema.properties)).map(text)))
   return made
-}
-
-/** `password = CharField(write_only=True)` is no part of an answer. */
-function withoutSecrets(schema: JsonObject): JsonObject {
-  const all = Object.entries(recordOf(schema.properties))
-  const shown = all.filter(([, one]) => !recordOf(one).writeOnly)
-  if (shown.length === all.length) return schema
-  const properties = Object.fromEntries(shown)
-  const required = listOf(schema.required).filter((name) => Object.hasOwn(properties, String(name)))
-  return withSent({ ...schema, properties, required }, schema)
 }
 
 /** Adds to a description of a serializer what its own `to_representation` makes of it. */

@@ -16,19 +16,20 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
-import { binary, each } from '../../types/basics'
+import { binary, each, integer, string } from '../../types/basics'
 import { schemasOf } from '../../types/schemas'
 import type { Framework } from '../framework'
 import { statusOf } from '../status'
 import { actionNow, serializerNow } from './django-actions'
 import { basesOf, typeOf } from './django-classes'
 import { djangoData, takeAs, takesPart } from './django-data'
-import { ninjaCalls } from './django-ninja'
+import { ninjaCalls, ninjaData } from './django-ninja'
 import { pageKnowledge } from './django-pages'
 import { readAll } from './django-paths'
 import { hasAttribute, safeMethods } from './django-permissions'
 import { putThere } from './django-put'
 import { settingNamed } from './django-settings'
+import { tokenKnowledge } from './django-tokens'
 import { style, urlCalls } from './django-urls'
 import { chosen, mappingOf, narrowed } from './django-views'
 import { type MadeResponse, setLater } from './responses'
@@ -49,13 +50,17 @@ const response =
 
 const page =
   (usual: string): Native =>
-  ({ args, named }) =>
-    outside('response', {
+  ({ args, named }) => {
+    const type = plainTextOf(named.get('content_type') ?? args[1])
+    // `response = HttpResponse(content_type='text/csv')`: what it holds is written into it afterwards.
+    const value = args[0] ?? named.get('content') ?? (type ? shaped(string) : undefined)
+    return outside('response', {
       data: {
-        ...(args[0] && { value: args[0], mediaType: 'text/html' }),
+        ...(value && { value, mediaType: type?.split(';')[0] ?? 'text/html' }),
         status: statusOf(named.get('status')) ?? usual,
       } satisfies MadeResponse,
     })
+  }
 
 /** A redirect has no body. */
 const bare =
@@ -121,7 +126,7 @@ export const djangoRest: Framework = {
   uses: /\burlpatterns\b|^[ \t]*(?:from|import)\s+(?:rest_framework|ninja|ninja_extra)\b/m,
   readAll,
   types: djangoData.types!,
-  derived: djangoData.derived!,
+  derived: { ...djangoData.derived, ...ninjaData.derived },
   calls: {
     ...djangoData.calls,
     ...urlCalls,
@@ -129,7 +134,13 @@ export const djangoRest: Framework = {
     'any.as_view': ({ tracer, self: owner, args, named }) => {
       // `super().as_view()` in what a class builds on is that class as a view.
       const self = owner?.is === 'outside' && owner.path === 'super' ? owner.self : owner
-      const view = self && typeOf(tracer, self)
+      const type = self && typeOf(tracer, self)
+      // `as_view(permission_classes=[AllowAny])`: this one says it in place of its class.
+      const said = [...named].filter(([name]) => !/^(?:actions|http_method_names)$/.test(name))
+      const view =
+        type?.is === 'type' && said.length > 0
+          ? { ...type, statics: new Map([...type.statics, ...said]) }
+          : type
       const actions = args[0] ?? named.get('actions')
       const shown =
         view && actions?.is === 'object'
@@ -148,6 +159,7 @@ export const djangoRest: Framework = {
       () => object([['status', sure('400')]]),
     ),
     ...pageKnowledge.calls,
+    ...tokenKnowledge.calls,
     ...each('django.http.JsonResponse', response()),
     ...Object.fromEntries(
       Object.entries(pages).map(([name, status]) => [`django.http.HttpResponse${name}`, page(status)]),
@@ -191,6 +203,7 @@ export const djangoRest: Framework = {
   members: {
     ...pageKnowledge.members,
     ...djangoData.members,
+    ...ninjaData.members,
     // Lists are put together: `router.urls + others.urls`.
     'django.router.urls': (self) => list([self]),
     // `CompanyViewSet.archive.mapping`: an action and its methods
@@ -226,6 +239,8 @@ export const djangoRest: Framework = {
       method: (_: Value, { contract }: Call['tracer']) => contract.methodAsked,
       '*': putThere,
     }),
+    ...each('django.File.name django.File.content_type', () => shaped(string)),
+    'django.File.size': () => shaped(integer),
     'django.form.cleaned_data': (self) => Shape.in(self)?.value,
     'django.serializer.data': (self) => Shape.in(self)?.value,
     'django.serializer.errors': () => ({ is: 'shaped', schema: { type: 'object' } }),

@@ -2,9 +2,8 @@ import { isRecord, type JsonObject, listOf, recordOf } from '../../../base/recor
 import type { Type } from '../../code'
 import type { Call } from '../../program/natives'
 import { partlyKnown } from '../../program/partly-known'
-import { allOf, isTrue, oneOf, outside, plainTextOf, shaped, unknown, type Value } from '../../program/values'
+import { allOf, oneOf, outside, plainTextOf, shaped, unknown, type Value } from '../../program/values'
 import { isAnything, string } from '../../types/basics'
-import { askedIn } from '../../types/given'
 import { holdsUnknown, isEmpty } from '../../types/left-open'
 import type { Schemas } from '../../types/schemas'
 import type { Reading } from '../routes'
@@ -76,51 +75,6 @@ export function withGiven(schemas: Schemas, said: JsonObject, value: Value): Jso
   if (found.length === 0) return undefined
   return { ...model, properties: { ...recordOf(model.properties), ...Object.fromEntries(found) } }
 }
-
-/** `response_model_exclude_none=True`, `exclude_unset=True`: what answers leave out. */
-export function withoutLeft(schemas: Schemas, schema: JsonObject, named: Named): JsonObject {
-  const leaves = (what: string) =>
-    isTrue(named.get(`response_model_exclude_${what}`)) || isTrue(named.get(`exclude_${what}`))
-  const all = leaves('unset') || leaves('defaults')
-  return all || leaves('none') ? sparse(schemas, schema, all, new Map()) : schema
-}
-
-/** @param all whether each field with a default may be missing, or only those without any value */
-function sparse(
-  schemas: Schemas,
-  schema: JsonObject,
-  all: boolean,
-  known: Map<string, JsonObject>,
-): JsonObject {
-  const within = (one: unknown) => (isRecord(one) ? sparse(schemas, one, all, known) : one)
-  const { $ref } = schema
-  if (typeof $ref === 'string') {
-    const write = () => sparse(schemas, schemas.resolved(schema), all, known)
-    const name = `${$ref.split('/').at(-1)}Sent`
-    return known.get($ref) ?? schemas.declared(name, (one) => known.set($ref, one), write)
-  }
-  const properties = recordOf(schema.properties)
-  const mayBeMissing = (name: string) => all || mayBeNull(recordOf(properties[name]))
-  const asked = askedIn(schema)
-  const required = listOf(schema.required).filter(
-    (name) => asked.includes(name) || !mayBeMissing(String(name)),
-  )
-  const { required: _, ...rest } = schema
-  return {
-    ...rest,
-    ...(schema.items !== undefined && { items: within(schema.items) }),
-    ...(Array.isArray(schema.anyOf) && { anyOf: schema.anyOf.map(within) }),
-    ...(schema.properties !== undefined && {
-      properties: Object.fromEntries(Object.entries(properties).map(([name, one]) => [name, within(one)])),
-    }),
-    ...(required.length > 0 && { required }),
-  }
-}
-
-const mayBeNull = (one: JsonObject): boolean =>
-  listOf(one.type).includes('null') ||
-  one.type === 'null' ||
-  listOf(one.anyOf).some((of) => mayBeNull(recordOf(of)))
 
 const holdsAnything = (one: unknown): boolean =>
   isRecord(one) && (isAnything(one) || isEmpty(one) || listOf(one.anyOf).some(holdsAnything))

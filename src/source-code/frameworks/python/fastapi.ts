@@ -1,5 +1,6 @@
 import { type JsonObject, listOf, recordOf } from '../../../base/record'
-import type { Parameter } from '../../code'
+import type { FunctionCode, Parameter } from '../../code'
+import { isFirstVersion, leftOf } from '../../libraries/python-pydantic'
 import type { Contract } from '../../program/contract'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { partlyKnown } from '../../program/partly-known'
@@ -17,6 +18,7 @@ import {
   pathIn,
   plainTextOf,
   type Scope,
+  shaped,
   shownBy,
   type Typed,
   textOf,
@@ -24,12 +26,13 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
-import { binary, each, isAnything } from '../../types/basics'
-import { askedIn } from '../../types/given'
-import { isEmpty, saysSomeObject } from '../../types/left-open'
+import { binary, each, integer, isAnything, string } from '../../types/basics'
+import { askedIn, sentFor } from '../../types/given'
+import { holdsUnknown, isEmpty, saysSomeObject } from '../../types/left-open'
 import { hasDefault, pythonLimits } from '../../types/python'
 import type { Schemas } from '../../types/schemas'
 import { schemasOf } from '../../types/schemas'
+import { showAddress } from '../addresses-seen'
 import { fill } from '../documented-answers'
 import type { Framework } from '../framework'
 import { braces } from '../path-styles'
@@ -46,12 +49,11 @@ import {
   responseClass,
   usualResponse,
   withGiven,
-  withoutLeft,
 } from './fastapi-responses'
 import { schemeCalls } from './fastapi-schemes'
 import { accountKnowledge } from './fastapi-users'
 import { listedMiddleware, middleware } from './middleware'
-import { responseIn, starletteResponses } from './responses'
+import { type MadeResponse, responseIn, starletteResponses } from './responses'
 import { starletteRequests } from './starlette-requests'
 
 const style = braces(true)
@@ -65,6 +67,7 @@ const make =
   (isApp: boolean): Native =>
   (call) => {
     const { tracer, named } = call
+    schemasOf(tracer).habits.lacksNulls = isFirstVersion(tracer)
     const router = Routers.of(tracer).make(style, isApp)
     router.prefix = pathIn(named.get('prefix'))
     router.root = rootIn(named)
@@ -178,14 +181,20 @@ export function read(reading: Reading, named: Named): void {
   contract.operationId = plainTextOf(named.get('operation_id'))
   contract.tags = tagsIn(named)
   contract.deprecated = isTrue(named.get('deprecated'))
-  for (const guard of [...guards, ...itemsOf(named.get('dependencies'))]) depend(reading, guard)
+  showAddress(reading, reading.path)
+  // All that take a part of the body share it.
+  const bodies: Body[] = []
+  for (const guard of [...guards, ...itemsOf(named.get('dependencies'))]) depend(reading, guard, bodies)
   if (handler.is !== 'function') return
   contract.isFollowed = true
-  const bodies: Body[] = []
   if (handler.self?.is === 'instance') dependOfClass(reading, handler.self.typed, bodies)
   tracer.thrown = []
+  const usual = statusOf(named.get('status_code')) ?? '200'
   const value = answerOf(reading, handler, bodies)
-  const status = statusOf(named.get('status_code')) ?? '200'
+  contract.seen = undefined
+  if (bodies.length > 0) noteBody(contract, bodies)
+  const status = contract.status ?? usual
+  contract.status = undefined
   const { code, scope } = shownBy(handler)
   const { returns } = code
   const isSaid =
@@ -202,21 +211,23 @@ export function read(reading: Reading, named: Named): void {
   const responses = responseClass(guards, named)
   if (status === '204') contract.reply({ status })
   else if (responses) replyWith(reading, responses, value, named, returns)
-  else if ((model && !isNone) || isSaid) {
+  else if (((model && !isNone) || isSaid) && !isMadeItself(schemasOf(tracer), value)) {
     const mediaType = ownMediaType(reading, value)
     const schemas = schemasOf(tracer)
     const told = model && !isNone ? { schema: schemas.ofValue(model) } : { typed: typedIn(scope, returns!) }
     const schema = told.schema ?? schemas.ofType(told.typed)
-    const closed = withoutLeft(schemas, withGiven(schemas, schema, value) ?? schema, named)
+    const whole = withGiven(schemas, schema, value) ?? schema
+    const closed = leftOf(tracer, model, whole, named, 'response_model_')
+    if (!closed) contract.gaps.add('response-schema-unknown')
     contract.reply({
       status,
-      ...(closed === schema ? told : { schema: closed }),
+      ...(closed === schema ? told : { schema: closed ?? {} }),
       ...(mediaType && { mediaType }),
     })
     replyBeside(reading, value, status)
   }
-  // `-> None` is written as that.
-  else if (returns?.is === 'named' && returns.name === 'None')
+  // `-> None` is written as that, and so is what a function gives that returns nothing.
+  else if (returns ? returns.is === 'named' && returns.name === 'None' : givesNothing(code))
     contract.reply({ status, schema: { type: 'null' } })
   else {
     if (partlyKnown(tracer).has(value)) contract.gaps.add('response-schema-unknown')
@@ -227,6 +238,9 @@ export function read(reading: Reading, named: Named): void {
     }
     if (returns?.is === 'nullable') contract.reply({ status, schema: { type: 'null' } })
   }
+  const same = contract.replies.filter((one) => one.status === status)
+  for (const other of perhaps.get(contract) ?? [])
+    contract.replies.push(...same.map((one) => ({ ...one, status: other })))
   for (const [code, about] of membersOf(named.get('responses'))) {
     const of = membersOf(about).get('model')
     const schema = of && schemasOf(reading.tracer).ofValue(of)
@@ -243,12 +257,22 @@ export function read(reading: Reading, named: Named): void {
   replyToErrors(reading)
 }
 
+/** `return Response(status_code=202)`: that goes out as it is, whatever the route says. */
+function isMadeItself(schemas: Schemas, value: Value): boolean {
+  const made = allOf(value).map(responseIn)
+  const isKnown = (one: MadeResponse | undefined) =>
+    one !== undefined && (!one.value || !holdsUnknown(schemas.ofValue(one.value), schemas))
+  return made.every(isKnown) && made.some((one) => /^2/.test(one?.status ?? '200'))
+}
+
+const givesNothing = ({ body }: FunctionCode): boolean =>
+  !/"is":"(?:return","value|throw)"/.test(JSON.stringify(body))
+
 /** Calls a function with all that it asks for; who wraps it gets that by its names. */
 function answerOf(reading: Reading, to: Located<'function'>, bodies: Body[]): Value {
-  const { contract, tracer, route } = reading
+  const { tracer, route } = reading
   const { code, scope } = shownBy(to)
   const args = askedBy(code).map((one) => argumentFor(reading, one, scope, bodies))
-  if (bodies.length > 0) noteBody(contract, bodies)
   if (!to.wraps) return tracer.call(to, args, scope.module)
   const named = new Map(code.parameters.map(({ name }, index) => [name, args[index]!]))
   const { module, line } = route
@@ -262,10 +286,11 @@ interface Body {
   isEmbedded: boolean
   /** A model whose fields are those of the form: `user: Annotated[UserLogin, Form()]` */
   isWhole: boolean
+  mediaType?: string
 }
 
 const fromFramework =
-  /^(?:fastapi\.(?:Request|Response|BackgroundTasks|WebSocket|websockets\.\w+|requests\.\w+)|starlette\.[\w.]+|sqlalchemy\.[\w.]+|sqlmodel\.Session)$/
+  /^(?:fastapi\.(?:Request|Response|BackgroundTasks|WebSocket|(?:websockets|requests|responses)\.\w+|security\.[\w.]*SecurityScopes)|starlette\.[\w.]+|sqlalchemy\.[\w.]+|sqlmodel\.Session)$/
 
 function argumentFor(reading: Reading, parameter: Parameter, scope: Scope, bodies: Body[]): Value {
   const { module } = scope
@@ -275,10 +300,11 @@ function argumentFor(reading: Reading, parameter: Parameter, scope: Scope, bodie
   const source = sourceOf(parameter.value, module, meaning, tracer)
   const isInPath = reading.path.includes(`{${parameter.name}}`)
   if (source?.name === 'Depends' || source?.name === 'Security')
-    return depend(reading, tracer.evaluate(source.value, scopeOf(source, scope)), typed, parameter)
+    return depend(reading, tracer.evaluate(source.value, scopeOf(source, scope)), bodies, typed, parameter)
   if (meaning?.is === 'foreign' && fromFramework.test(meaning.name)) return outside(meaning.name)
   const schema = typed ? schemasOf(reading.tracer).ofType(typed) : {}
-  const isFile = JSON.stringify(schema).includes('"format":"binary"')
+  // `file: bytes = Body(media_type='application/zip')` is the body itself.
+  const isFile = source?.name !== 'Body' && JSON.stringify(schema).includes('"format":"binary"')
   const limits: JsonObject = source ? pythonLimits(source.args) : {}
   const isOptional = source
     ? hasDefault(source.value) || (parameter.value !== undefined && parameter.value.is !== 'call')
@@ -307,11 +333,16 @@ function argumentFor(reading: Reading, parameter: Parameter, scope: Scope, bodie
     const isEmbedded = source?.args.some((one) => one.name === 'embed') ?? false
     const isForm = isFile || /^(?:File|Form)$/.test(source?.name ?? '')
     const isWhole = source?.name === 'Form' && holdsModel(schema, schemasOf(tracer))
-    bodies.push({ name, input, isForm, isEmbedded, isWhole })
+    const type = source?.args.find((one) => one.name === 'media_type')?.value
+    const mediaType = type?.is === 'text' ? type.value : undefined
+    bodies.push({ name, input, isForm, isEmbedded, isWhole, ...(mediaType && { mediaType }) })
     return typed ? tracer.instance(typed) : { is: 'input', input }
   }
-  if (isModel && source?.name === 'Query' && typed) {
-    contract.query.typed = typed
+  const place =
+    source?.name === 'Header' ? contract.header : source?.name === 'Cookie' ? contract.cookie : contract.query
+  // `filter: Annotated[Filter, Query()]`
+  if (isModel && source && typed) {
+    takeFields(reading, schema, place)
     return tracer.instance(typed)
   }
   // `Query(None, include_in_schema=False)`: what only old callers send, its makers tell nobody.
@@ -319,11 +350,9 @@ function argumentFor(reading: Reading, parameter: Parameter, scope: Scope, bodie
     ({ name, value }) => name === 'include_in_schema' && value.is === 'constant' && value.value === false,
   )
   if (isHidden && isOptional) return typed ? tracer.instance(typed) : unknown
-  const place =
-    source?.name === 'Header' ? contract.header : source?.name === 'Cookie' ? contract.cookie : contract.query
   const isAsWritten = source?.args.some((one) => one.name === 'convert_underscores')
   const called = place === contract.header && !alias && !isAsWritten ? name.replaceAll('_', '-') : name
-  return note(place.get(called), { ...withoutNull(schema), ...limits }, !isOptional)
+  return note(place.get(called), { ...sentFor(withoutNull(schema)), ...limits }, !isOptional)
 }
 
 /** A model, several of them, or one of several. */
@@ -342,22 +371,30 @@ const withoutNull = (schema: JsonObject): JsonObject =>
   Array.isArray(schema.type) ? { ...schema, type: schema.type.find((one) => one !== 'null') } : schema
 
 function note(input: Input, schema: JsonObject, required: boolean): Value {
-  input.isDeclared = Object.keys(schema).length > 0
+  input.isDeclared = Object.keys(schema).length > 0 || isAnything(schema)
   input.schema = input.isDeclared ? schema : { type: 'string' }
   input.required = required
   return { is: 'input', input }
 }
 
 /** One model is the body itself; several of them, and fields of a form, are its members. */
-function noteBody(contract: Contract, bodies: readonly Body[]): void {
+function noteBody(contract: Contract, all: readonly Body[]): void {
+  // Several may depend on the same.
+  const bodies = [...new Map(all.map((one) => [one.name, one])).values()]
   const [only] = bodies
   if (!only) return
   const isForm = bodies.some((one) => one.isForm)
   const hasFile = bodies.some(({ input }) =>
     JSON.stringify(input.schema).includes(JSON.stringify(binary.format)),
   )
+  // What a dependency takes from the request itself is that, whatever else it could read.
+  contract.bodyTypes.clear()
   contract.bodyAs(
-    isForm ? (hasFile ? 'multipart/form-data' : 'application/x-www-form-urlencoded') : 'application/json',
+    isForm
+      ? hasFile
+        ? 'multipart/form-data'
+        : 'application/x-www-form-urlencoded'
+      : (only.mediaType ?? 'application/json'),
   )
   contract.bodyRequired = bodies.some(({ input }) => input.required)
   if (bodies.length === 1 && (!isForm || only.isWhole) && !only.isEmbedded) {
@@ -372,15 +409,25 @@ const instanceOf = ({ code, module }: Pick<Located<'type'>, 'code' | 'module'>):
 })
 
 /** `Depends(Page)`, where `Page` is a model: the query has all of its fields, by the names that they are sent with. */
-function takeModel({ tracer, contract }: Reading, type: Pick<Located<'type'>, 'code' | 'module'>): boolean {
+function takeModel(reading: Reading, type: Pick<Located<'type'>, 'code' | 'module'>): boolean {
   const isPlain = type.code.fields.every(({ value }) => !sourceOf(value, type.module))
-  const schema =
-    isPlain && isModel(tracer, type)
-      ? schemasOf(tracer).resolved(schemasOf(tracer).ofValue(instanceOf(type)))
-      : {}
+  return (
+    isPlain &&
+    isModel(reading.tracer, type) &&
+    takeFields(reading, schemasOf(reading.tracer).ofValue(instanceOf(type)), reading.contract.query)
+  )
+}
+
+/** Each field of a model comes by itself; that of a header has hyphens. */
+function takeFields({ tracer, contract }: Reading, model: JsonObject, place: Input): boolean {
+  const schema = sentFor(schemasOf(tracer).resolved(model))
   const properties = Object.entries(recordOf(schema.properties))
   for (const [name, one] of properties)
-    note(contract.query.get(name), withoutNull(recordOf(one)), askedIn(schema).includes(name))
+    note(
+      place.get(place === contract.header ? name.replaceAll('_', '-') : name),
+      sentFor(withoutNull(recordOf(one))),
+      askedIn(schema).includes(name),
+    )
   return properties.length > 0
 }
 
@@ -399,7 +446,7 @@ function isModel(
 }
 
 /** What a handler depends on takes parts of the request, too. */
-function depend(reading: Reading, value: Value, typed?: Typed, of?: Parameter): Value {
+function depend(reading: Reading, value: Value, bodies: Body[], typed?: Typed, of?: Parameter): Value {
   const on = dependedOn(reading, value, typed, of)
   if (on.is === 'outside') {
     askForPage(reading.contract, on.path)
@@ -409,21 +456,20 @@ function depend(reading: Reading, value: Value, typed?: Typed, of?: Parameter): 
     const maker = on.code.methods.find(({ name }) => name === '__init__')
     if (!maker && takeModel(reading, on)) return instanceOf(on)
     // `def __init__(self, name: str = Form())`: a class of the program's own may ask for parts of a form.
-    const bodies: Body[] = []
     for (const parameter of parametersOf(reading, on))
       argumentFor(reading, parameter, on.module.scope, bodies)
-    if (bodies.length > 0) noteBody(reading.contract, bodies)
     return instanceOf(on)
   }
   if (on.is === 'function') {
     // `made.__signature__ = signature(Page)`: it takes what that takes.
     const shown = oneOf(reading.tracer.member(on, '__signature__', on.scope.module))
     const [like] = (shown.is === 'outside' && shown.args) || []
-    if (like?.is === 'type' && on.code.parameters.some(({ rest }) => rest)) return depend(reading, like)
-    return follow(reading, on)
+    if (like?.is === 'type' && on.code.parameters.some(({ rest }) => rest))
+      return depend(reading, like, bodies)
+    return follow(reading, on, bodies)
   }
   const own = calledOf(reading, on)
-  return own ? follow(reading, own) : unknown
+  return own ? follow(reading, own, bodies) : unknown
 }
 
 /** What a class of handlers is made with, and what stands in it and in those above it, holds for each of them. */
@@ -448,13 +494,24 @@ function signInForm(contract: Contract): Value {
   return unknown
 }
 
-function follow(reading: Reading, on: Located<'function'>): Value {
-  const value = answerOf(reading, on, [])
+function follow(reading: Reading, on: Located<'function'>, bodies: Body[]): Value {
+  const value = answerOf(reading, on, bodies)
   replyToErrors(reading)
   return value
 }
 
 const accounts = accountKnowledge(style)
+
+/** Statuses that a response gets on some ways alone. */
+const perhaps = new WeakMap<Contract, string[]>()
+
+const setStatus: Native = ({ args, data, tracer: { contract } }) => {
+  const status = statusOf(args[0])
+  if (!status) contract.gaps.add('response-schema-unknown')
+  else if (recordOf(data).isSure) contract.status = status
+  else perhaps.set(contract, [...(perhaps.get(contract) ?? []), status])
+  return unknown
+}
 
 const dependency: Native = ({ args, named }) =>
   outside('fastapi.dependency', { data: args[0] ?? named.get('dependency') ?? unknown })
@@ -505,6 +562,10 @@ export const fastapi: Framework = {
       ['fastapi', 'fastapi.params', 'fastapi.param_functions'],
       each('Depends Security', dependency),
     ),
+    // `response.status_code = 201`, of the response that a handler is given beside its request
+    ...methodsOf(['fastapi', 'fastapi.responses', 'starlette.responses'], {
+      'Response.status_code=': setStatus,
+    }),
     ...each('fastapi.HTTPException fastapi.exceptions.HTTPException starlette.exceptions.HTTPException', (({
       args,
       named,
@@ -516,6 +577,8 @@ export const fastapi: Framework = {
   },
   members: {
     ...starletteRequests.members,
+    ...each('fastapi.UploadFile.filename fastapi.UploadFile.content_type', () => shaped(string)),
+    'fastapi.UploadFile.size': () => shaped(integer),
     // `app.router.add_api_route(…)` is said to the application.
     ...each(routers.map((one) => `${one}.router`).join(' '), (self: Value) => {
       const router = routerIn(self)

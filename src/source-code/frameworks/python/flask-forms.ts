@@ -1,11 +1,13 @@
-import { type JsonObject, recordOf } from '../../../base/record'
+import { type JsonObject, listOf, recordOf } from '../../../base/record'
 import { choicesIn, field } from '../../libraries/python'
 import { formType } from '../../program/contract'
-import { type Knowledge, methodsOf, type Native, type Property } from '../../program/natives'
+import { type Knowledge, methodsOf, type Native, type Property, type Tracing } from '../../program/natives'
 import { Shape, shapeValue } from '../../program/shape'
-import { decided, itemsOf, oneOf, outside, shaped, unknown, type Value } from '../../program/values'
-import { binary, boolean, each, format, integer, number, string } from '../../types/basics'
+import { decided, isFalse, itemsOf, oneOf, outside, shaped, unknown, type Value } from '../../program/values'
+import { binary, boolean, each, format, integer, number, plain, string } from '../../types/basics'
 import { schemasOf } from '../../types/schemas'
+import { thingOf } from './django-classes'
+import { protectsForms } from './flask-forgery'
 
 // `class LoginForm(FlaskForm): name = StringField(validators=[DataRequired()])`: pages read what they send by these.
 
@@ -27,23 +29,47 @@ const kinds: Record<string, JsonObject> = {
 }
 
 /** `validators=[DataRequired(), Length(max=20)]` */
-const isNeeded = (value: Value | undefined): boolean =>
+const has = (value: Value | undefined, validator: RegExp): boolean =>
   itemsOf(value).some((one) => {
     const made = oneOf(one)
-    return made.is === 'outside' && /\.(?:Data|Input|File)Required\b/i.test(made.path)
+    return made.is === 'outside' && validator.test(made.path)
   })
 
 const formField =
-  (schema: JsonObject): Native =>
+  (schema: JsonObject, isChosen = false): Native =>
   (call) => {
     const { args, named } = call
     const said = { ...schema, ...choicesIn(named.get('choices')) }
-    return field(said, isNeeded(named.get('validators') ?? args[1]))({ ...call, args: [], named: new Map() })
+    const validators = named.get('validators') ?? args[1]
+    // Nothing is none of the choices.
+    const mayLack =
+      has(validators, /\.Optional\b/) || named.has('default') || isFalse(named.get('validate_choice'))
+    const isNeeded = has(validators, /\.(?:Data|Input|File)Required\b/i) || (isChosen && !mayLack)
+    return field(said, isNeeded)({ ...call, args: [], named: new Map() })
   }
 
 const path = 'flask.form'
 
 const isSent = (method: string) => /^(?:POST|PUT|PATCH|DELETE)$/.test(method)
+
+/** Without protection for all pages, each form has a token of its own. `class Meta: csrf = False` switches that off. */
+function withToken(tracer: Tracing, form: Value | undefined, schema: JsonObject): JsonObject {
+  const [typed] = (form?.is === 'outside' && form.types) || []
+  const type = typed && tracer.meanings.of(typed)
+  const isOff =
+    type?.is === 'defined' &&
+    type.code.inner.some(
+      ({ name, fields }) =>
+        name === 'Meta' && fields.some((one) => one.name === 'csrf' && plain(one.value) === false),
+    )
+  if (isOff || protectsForms(tracer)) return schema
+  const whole = schemasOf(tracer).resolved(schema)
+  return {
+    ...whole,
+    properties: { csrf_token: string, ...recordOf(whole.properties) },
+    required: ['csrf_token', ...listOf(whole.required)],
+  }
+}
 
 /** A form is made of whatever was sent to its page. */
 const make: Native = ({ tracer, self }) => {
@@ -55,7 +81,19 @@ const make: Native = ({ tracer, self }) => {
     const hasFile = fields.some((one) => recordOf(one).format === 'binary')
     contract.bodyAs(hasFile ? 'multipart/form-data' : formType).schema ??= schema
   }
-  return shapeValue(path, new Shape(schema))
+  const made = shapeValue(path, new Shape(schema))
+  const type = oneOf(self)
+  return type.is === 'type' ? { ...made, types: [thingOf(type).typed] } : made
+}
+
+/** Only what was sent can be right. */
+const validate: Native = ({ self, tracer }) => {
+  const { contract } = tracer
+  if (!isSent(contract.method)) return decided(false)
+  const { schema } = contract.body
+  if (schema && contract.isAnswering && schema === Shape.in(self)?.schema)
+    contract.body.schema = withToken(tracer, self, schema)
+  return unknown
 }
 
 const member: Property = (self, tracer, name) => {
@@ -82,12 +120,15 @@ export const formKnowledge: Knowledge = {
     ...each('wtforms.SubmitField wtforms.fields.SubmitField', () => outside(button)),
     ...methodsOf(
       ['wtforms', 'wtforms.fields', 'wtforms.fields.html5', 'flask_wtf.file', 'flask_wtf'],
-      Object.fromEntries(Object.entries(kinds).map(([name, schema]) => [name, formField(schema)])),
+      Object.fromEntries(
+        Object.entries(kinds).map(([name, schema]) => [
+          name,
+          formField(schema, /^(?:Select|Radio)Field$/.test(name)),
+        ]),
+      ),
     ),
     ...each(forms.map((one) => `${one}.new`).join(' '), make),
-    // Only what was sent can be right.
-    [`${path}.validate_on_submit`]: ({ tracer: { contract } }) =>
-      isSent(contract.method) ? unknown : decided(false),
+    ...methodsOf([path], each('validate_on_submit validate', validate)),
     [`${path}.populate_obj`]: () => unknown,
   },
   members: {

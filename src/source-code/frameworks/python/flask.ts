@@ -42,12 +42,16 @@ import { classfulCalls } from './flask-classful'
 import { configCalls, configMembers } from './flask-config'
 import { describedBy } from './flask-connexion'
 import { declaredCalls, fillDocumented, readDeclared, type Written, writtenAs } from './flask-declared'
+import { forgeryCalls, noteForgery } from './flask-forgery'
 import { formKnowledge } from './flask-forms'
+import { httpAuthCalls } from './flask-httpauth'
 import { readInvenio } from './flask-invenio'
 import { jsonApiCalls } from './flask-jsonapi'
 import { parserCalls } from './flask-parsers'
+import { ofVisitor } from './foreign-decorators'
 import { aroundAll, decoratorsOf, nameSession } from './guards'
 import { type MadeResponse, responseIn, setLater } from './responses'
+import { naming, showName } from './route-names'
 import { methodsIn } from './starlette'
 import { answeredAround, hollow, withDecorators } from './wrapped-handlers'
 
@@ -83,6 +87,8 @@ const routerOf = ({ tracer, self }: Pick<Call, 'tracer' | 'self'>): Router => {
 
 type Named = ReadonlyMap<string, Value>
 
+const around = 'flask.around'
+
 /** What blueprints put before the requests of the whole application, and not only before their own. */
 const everywhere = once((): Value[] => [])
 
@@ -90,7 +96,7 @@ const everywhere = once((): Value[] => [])
  * @param owner the class that the handler is a method of
  * @param inputOf what a parameter of the handler brings, if not a part of the path
  */
-const read = (reading: Reading, owner?: Value, inputOf?: (name: string) => Value) => {
+const read = (reading: Reading, owner?: Value, inputOf?: (name: string) => Value | undefined) => {
   const { contract, route, tracer } = reading
   noteGuards(reading, owner)
   const variables = [...route.path.matchAll(/<(?:[\w()=", ]+:)?(\w+)>/g)].map(([, name]) => name!)
@@ -179,11 +185,12 @@ function noteGuards(reading: Reading, owner?: Value): void {
   const { tracer, contract, route } = reading
   const handler = oneOf(route.handlers.at(-1))
   showAddress(reading, reading.path)
+  showName(contract, route)
   for (const guard of reading.guards) {
     const one = oneOf(guard)
     if (one.is === 'function') {
       contract.guards.push(...decoratorsOf(tracer, one), guardOf(tracer, one))
-    } else if (one.is === 'outside') contract.guards.push(foreignGuard(one))
+    } else if (one.is === 'outside' && one.path !== around) contract.guards.push(foreignGuard(one))
   }
   contract.seen = undefined
   if (handler.is !== 'function') {
@@ -191,14 +198,19 @@ function noteGuards(reading: Reading, owner?: Value): void {
     return
   }
   // `decorators = [login_required]` in a class, `login_required(view)`
-  const around = [...(owner ? aboveAll(reading, owner) : []), ...route.handlers.slice(0, -1)]
-  for (const one of around) contract.guards.push(aroundAll(tracer, one, handler))
+  const ofAll = reading.guards.flatMap((one) =>
+    one.is === 'outside' && one.path === around ? [one.data as Value] : [],
+  )
+  const all = [...ofAll, ...(owner ? aboveAll(reading, owner) : []), ...route.handlers.slice(0, -1)]
+  for (const one of all) contract.guards.push(aroundAll(tracer, one, handler))
   contract.guards.push(...decoratorsOf(tracer, handler))
   const first =
     owner?.is === 'type' ? allMethods(tracer, owner).filter(({ code }) => before.test(code.name)) : []
   for (const one of first) contract.guards.push(guardOf(tracer, one))
   if (owner?.is === 'type' && buildsOnStrict(tracer, owner)) contract.guards.push({ does: 'unknown' })
   contract.guards.push(answererOf(tracer, handler))
+  // Whoever showed a key before that is the user, too.
+  for (const guard of contract.guards) guard.heedsEarlier ||= guard.by === ofVisitor
   nameSession(contract, session)
   // A guard of a package may not say how users sign in.
   const isUntold = hasLogin.in(tracer) && contract.guards.every(({ by }) => !by)
@@ -242,9 +254,12 @@ function answer({ contract }: Reading, value: Value, written?: Written, status?:
 
 /** `decorators = [login_required]` in a class, or in one above it, stands above all of its handlers. */
 const aboveAll = ({ tracer, route }: Reading, owner: Value): Value[] =>
-  ['decorators', 'method_decorators'].flatMap((name) =>
-    itemsOf(tracer.member(owner, name, route.module)).map(oneOf),
-  )
+  ['decorators', 'method_decorators'].flatMap((name) => {
+    const said = oneOf(tracer.member(owner, name, route.module))
+    // `method_decorators = {'post': [login_required]}`
+    const own = said.is === 'object' ? said.members.get(route.method.toLowerCase()) : said
+    return itemsOf(own).map(oneOf)
+  })
 
 /** A decorator of a package hands over no arguments of its own. */
 const isForeign = ({ is }: Value): boolean => is === 'outside'
@@ -275,36 +290,71 @@ const addRoute = (
   const methods = itemsOf(said).flatMap((of) => plainTextOf(of)?.toUpperCase() ?? [])
   // A class without such methods is made into a view by code of the program.
   const own = one.is === 'type' ? methodsIn(tracer, one, verbs) : []
+  // `class Show(View): def dispatch_request(self)` answers all methods with that.
+  const [single] = one.is === 'type' && own.length === 0 ? methodsIn(tracer, one, ['dispatch_request']) : []
   const all: [string, Value][] =
     own.length > 0
       ? own.flatMap((of): [string, Value][] => {
           const name = of.code.name.toUpperCase()
           return methods.length === 0 || methods.includes(name) ? [[name, of]] : []
         })
-      : (method ? [method] : methods.length > 0 ? methods : ['GET']).map((of) => [of.toUpperCase(), handler])
+      : (method ? [method] : methods.length > 0 ? methods : ['GET']).map((of) => [
+          of.toUpperCase(),
+          single ?? handler,
+        ])
   // `!/admin/users`: a sign of programs whose blueprints let such a rule stand outside of their prefix.
   const isWhole = path.startsWith('!/')
   const home = isWhole ? Routers.of(tracer).make(style) : router
   if (isWhole) router.add({ is: 'router', path: '', router: home, isWhole })
+  const defaults = membersOf(named.get('defaults'))
+  const called = {
+    name: endpointOf(named, one),
+    get spaces() {
+      return spacesOf(router)
+    },
+  }
   for (const [of, answering] of all) {
     const owner = one.is === 'type' ? one : undefined
-    home.add({
-      is: 'route',
-      route: {
-        method: of,
-        path: isWhole ? path.slice(1) : path,
-        module,
-        line,
-        handlers: [...around, answering],
-        read: (reading) => {
-          const isPlain = owner && !named.has('defaults') && aboveAll(reading, owner).every(isForeign)
-          if (isPlain && answering.is === 'function' && failsAt(reading, answering, 0))
-            reading.contract.alwaysFails = true
-          else read(reading, owner)
+    const add = () =>
+      home.add({
+        is: 'route',
+        route: {
+          method: of,
+          path: isWhole ? path.slice(1) : path,
+          module,
+          line,
+          handlers: [...around, answering],
+          read: (reading) => {
+            const isPlain = owner && !named.has('defaults') && aboveAll(reading, owner).every(isForeign)
+            if (isPlain && answering.is === 'function' && failsAt(reading, answering, 0))
+              reading.contract.alwaysFails = true
+            else {
+              const isInPath = (name: string) => path.includes(`${name}>`)
+              read(reading, owner, (name) => (isInPath(name) ? undefined : defaults.get(name)))
+              noteForgery(reading, router, answering)
+            }
+          },
         },
-      },
-    })
+      })
+    naming(home, called, add)
   }
+}
+
+/** `add_url_rule('/cars', 'cars', show)`, and else what the function is called */
+function endpointOf(named: Named, handler: Value): string | undefined {
+  const said = plainTextOf(named.get('endpoint'))
+  return said ?? (handler.is === 'function' ? shownBy(handler).code.name : undefined)
+}
+
+/** Blueprints have names, which stand before those of their functions. */
+const blueprintNames = new WeakMap<Router, string>()
+/** What a blueprint, or an extension around one, was put into. */
+const homes = new WeakMap<Router, Router>()
+
+function spacesOf(router: Router, depth = 0): string[] {
+  const [home, own] = [homes.get(router), blueprintNames.get(router)]
+  const outer = home && home !== router && depth < 10 ? spacesOf(home, depth + 1) : []
+  return own === undefined ? outer : [...outer, own]
 }
 
 /** `'/<org>' + rule if MANY_ORGS else rule`: what stands before an address on some ways alone is left out. */
@@ -346,11 +396,13 @@ const make =
   (call) => {
     const { tracer, named, args } = call
     const outer = isApp ? undefined : routerIn(args[0] ?? named.get('app'))
-    const guards = itemsOf(named.get('decorators'))
+    // These stand around handlers, and not before them.
+    const guards = itemsOf(named.get('decorators')).map((one) => outside(around, { data: one }))
     // An extension around the application adds to it.
     if (outer) {
       const router = Routers.of(tracer).make(style)
       router.prefix = pathIn(named.get('prefix'))
+      homes.set(router, outer)
       router.add({ is: 'guards', guards })
       outer.add({ is: 'router', path: '', router })
       return routerValue('flask_restful.Api', router)
@@ -362,6 +414,8 @@ const make =
       if (waiting) router.add({ is: 'router', path: '', router: waiting })
     }
     router.prefix = pathIn(named.get('url_prefix') ?? named.get('prefix'))
+    const name = isApp ? undefined : plainTextOf(args[0] ?? named.get('name'))
+    if (name !== undefined) blueprintNames.set(router, name)
     router.add({ is: 'guards', guards: isApp ? everywhere(call.tracer) : guards })
     return routerValue(isApp ? 'flask.Flask' : 'flask.Blueprint', router)
   }
@@ -375,6 +429,7 @@ const register: Native = (call) => {
   }
   const given = named.get('url_prefix') ?? named.get('path') ?? args[1]
   const said = given?.is === 'constant' ? undefined : given
+  homes.set(router, routerOf(call))
   // A prefix that is given here takes the place of the blueprint's own.
   routerOf(call).add({ is: 'router', path: pathIn(said), router, isPlaced: said !== undefined })
   return unknown
@@ -427,6 +482,9 @@ const response: Native = (call) => {
 
 function responseTo(call: Call): Value {
   const { tracer, args, named } = call
+  // `make_response(show())`, where that gives `(page, 200, headers)`
+  const parts = args.length === 1 && args[0]?.is === 'list' ? args[0].items : []
+  if (parts.length > 1 && statusOf(parts[1])) return responseTo({ ...call, args: parts })
   const [given = named.get('response'), second] = args
   // `if found is None: found = ''`
   const telling = allOf(given).filter((one) => !isEmptyText(one))
@@ -467,6 +525,8 @@ export const flask: Framework = {
       return make(false)({ ...call, args: [], named: new Map([...named, ['prefix', prefix]]) })
     }) as Native),
     ...configCalls,
+    ...forgeryCalls,
+    ...httpAuthCalls,
     ...builderCalls(style, read),
     ...jsonApiCalls(style, read),
     ...classfulCalls(read),
@@ -504,6 +564,7 @@ export const flask: Framework = {
       namespace: (call) => {
         const router = Routers.of(call.tracer).make(style)
         const path = pathIn(call.named.get('path') ?? call.args[0])
+        homes.set(router, routerOf(call))
         routerOf(call).add({ is: 'router', path, router })
         return routerValue('flask_restx.Namespace', router)
       },
@@ -545,7 +606,10 @@ export const flask: Framework = {
     'any.unauthorized': () => outside('response', { data: { status: '401' } satisfies MadeResponse }),
     // `UserView.as_view('users')` is the class again.
     as_view: ({ self }) => self ?? unknown,
-    'flask.views.MethodView.as_view': ({ self }) => self ?? unknown,
+    ...each(
+      'flask.views.View.as_view flask.views.MethodView.as_view',
+      (({ self }) => self ?? unknown) as Native,
+    ),
     ...each('flask.jsonify flask.json.jsonify quart.jsonify quart.json.jsonify', (({ args, named }) =>
       outside('response', {
         data: {
@@ -574,8 +638,10 @@ export const flask: Framework = {
       'flask.render_template flask.render_template_string flask.templating.render_template quart.render_template flask_themes2.render_theme_template flask_themes.render_theme_template',
       () => ({ is: 'shaped' as const, schema: { type: 'string' } }),
     ),
-    'flask.redirect': ({ args }) =>
-      outside('response', { data: { status: statusOf(args[1]) ?? '302' } satisfies MadeResponse }),
+    ...each('flask.redirect quart.redirect werkzeug.utils.redirect', (({ args, named }) =>
+      outside('response', {
+        data: { status: statusOf(named.get('code') ?? args[1]) ?? '302' } satisfies MadeResponse,
+      })) as Native),
     ...each('flask.url_for flask.helpers.url_for quart.url_for', () => ({
       is: 'shaped' as const,
       schema: { type: 'string' },

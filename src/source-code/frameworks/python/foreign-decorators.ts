@@ -9,7 +9,9 @@ const asksForUser =
   /^(?:\w*login|permissions?|roles?|staff_member|superuser)_(?:required|accepted)$|^user_passes_test$/
 const asksForToken =
   /^(?:\w*(?:jwt|token)\w*_(?:required|auth)|requires_auth|auth_required)$|jwt.*\.(?:requires?|has)_\w+$/i
-const isOptional = /"name":"optional"[^}]*"value":true/
+const optional = /"name":"optional"[^}]*"value":true/
+/** `@jwt_required(optional=True)` */
+export const isToldOptional = (args: string): boolean => optional.test(args)
 
 /**
  * What a decorator of a package does with an anonymous request, if its name is known.
@@ -18,10 +20,8 @@ const isOptional = /"name":"optional"[^}]*"value":true/
 export function foreignDecorator(path: string, args = ''): Guard | undefined {
   const whole = path.replaceAll('()', '')
   const name = whole.split('.').at(-1) ?? ''
-  const does = isOptional.test(args) ? 'passes' : 'asks'
-  if (/httpauth.*basic/i.test(whole)) return { does, by: signInBy('basicAuth') }
-  if (asksForToken.test(name) || asksForToken.test(whole) || /httpauth.*token/i.test(whole))
-    return { does, by: signInBy('bearerAuth') }
+  const does = isToldOptional(args) ? 'passes' : 'asks'
+  if (asksForToken.test(name) || asksForToken.test(whole)) return { does, by: signInBy('bearerAuth') }
   // `@authenticate(basic_auth)`
   if (name === 'authenticate') return { does, by: signInBy(/basic/i.test(args) ? 'basicAuth' : 'bearerAuth') }
   if (name === 'requires') return { does }

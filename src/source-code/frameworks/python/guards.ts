@@ -6,6 +6,7 @@ import { elseMissed } from '../../sign-in/anonymous/things'
 import { marksRefuse, mayRefuse } from '../../sign-in/refusing'
 import { wrappedIn } from '../handler-code'
 import { guardOf, outcomeOf } from './anonymous'
+import { guardOfAuth } from './flask-httpauth'
 import { foreignDecorator, ofVisitor } from './foreign-decorators'
 
 // What stands before a handler, or around it, does with an anonymous request.
@@ -32,7 +33,8 @@ export function decoratorsOf(tracer: Tracing, handler: Located<'function'>): Gua
     // `@Permissions.ADMIN.require(403)`: an object that a package has put around it.
     if (one.is === 'object' || one.is === 'instance') return isAlone ? [{ does: 'unknown' }] : []
     const path = one.is === 'outside' ? one.path : mark.name
-    const guard = foreignDecorator(path, JSON.stringify(mark.args))
+    const args = JSON.stringify(mark.args)
+    const guard = guardOfAuth(one, args) ?? foreignDecorator(path, args)
     if (guard) return [guard]
     const isStrict = soundsLikeGuard.test(mark.name) || marksRefuse(tracer, [mark], inner.scope.module)
     return isStrict ? [{ does: 'unknown' }] : []
@@ -57,7 +59,7 @@ export function aroundAll(tracer: Tracing, value: Value, view: Located<'function
   const mayBe: Guard = { does: !isKnown && mayRefuse(tracer, one) ? 'unknown' : 'passes' }
   const tested = testOfUser(tracer, one)
   if (tested) return tested
-  if (one.is === 'outside') return foreignDecorator(one.path) ?? mayBe
+  if (one.is === 'outside') return guardOfAuth(one, '') ?? foreignDecorator(one.path) ?? mayBe
   const next: Expression = {
     is: 'call',
     to: { is: 'name', name: 'call_next' },

@@ -90,6 +90,14 @@ interface Answer {
   module: Module
 }
 
+/** `guard::Get()`, `guard::Method(Method::PUT)` */
+function methodsAsked(value: Value): string[] {
+  const one = oneOf(value)
+  const [, name = ''] = (one.is === 'outside' && /\bguard\.(\w+)\(\)$/.exec(one.path)) || []
+  if (name === 'Method' && one.is === 'outside') return [methodIn(one.args?.[0])]
+  return verbs.includes(name.toLowerCase()) ? [name.toUpperCase()] : []
+}
+
 const begin =
   (method: string): Native =>
   ({ line, module }) =>
@@ -244,6 +252,9 @@ export const actix: Framework = {
       ...Object.fromEntries(verbs.map((name) => [name, begin(name.toUpperCase())])),
       route: begin('*'),
       method: (call) => begin(methodIn(call.args[0]))(call),
+      // `web::to(list)`
+      to: ({ args, line, module }) =>
+        outside('actix.Route', { data: { method: '*', handler: args[0] ?? unknown, line, module } }),
     }),
     'actix.Route.to': ({ self, args }) => {
       const one = self as Outside
@@ -253,7 +264,11 @@ export const actix: Framework = {
       const data = (self as Outside).data as Answer
       return outside('actix.Route', { data: { ...data, guards: [...args, ...(data.guards ?? [])] } })
     },
-    'actix.Route.guard': ({ self }) => self,
+    'actix.Route.guard': ({ self, args }) => {
+      const data = (self as Outside).data as Answer
+      const [method] = args.flatMap(methodsAsked)
+      return outside('actix.Route', { data: { ...data, ...(method && { method }) } })
+    },
     // The program is made inside of a function that starts a worker.
     'actix_web.HttpServer.new': ({ tracer, args, module }) => {
       tracer.call(args[0] ?? unknown, [], module)
@@ -273,6 +288,14 @@ export const actix: Framework = {
     ),
     'actix_web.HttpResponse.build': ({ args }) =>
       outside(begun, { data: { status: statusOf(args[0]) ?? '200' } }),
+    // `web::Json(order).customize().with_status(StatusCode::ACCEPTED)`
+    ...methodsOf(['reply'], {
+      ...each('customize insert_header append_header', ({ self }: Call) => self),
+      with_status: ({ self, args }) => {
+        const status = statusOf(args[0])
+        return replyOf({ ...((self as Outside).data as Reply), ...(status && { status }) })
+      },
+    }),
     ...methodsOf([begun], {
       json: ({ self, args }) =>
         replyOf({

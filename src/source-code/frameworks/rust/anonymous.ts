@@ -533,7 +533,7 @@ function ofWrapped(
   const isBad = thing.is === 'none' || isError(thing)
   if (!isBad && !thing.of) return undefined
   const words = args.map(({ text }) => text).join()
-  if (/^ok_or/.test(name)) return isBad ? errorOf(walk, words) : thing
+  if (/^(?:ok_or|or_forward|or_error)/.test(name)) return isBad ? errorOf(walk, words) : thing
   if (/^(?:is_some|is_ok)(?:_and)?$/.test(name)) return isBad ? no : name.endsWith('_and') ? unsure : yes
   if (/^(?:is_none|is_err)$/.test(name)) return isBad ? yes : no
   if (/^(?:unwrap|expect)$/.test(name)) return isBad ? leave(walk, names, { is: 'error' }) : thing.of!
@@ -684,9 +684,11 @@ function called(walk: Walk, names: Names, node: Syntax): Thing {
   // `#[derive(Default)]` writes this one.
   const owner = /^(?:default|new)$/.test(last) ? typeNamed(walk, path.split('::').at(-2) ?? '') : undefined
   if (owner) return { is: 'there', type: owner }
-  // `Visitor(request.get_session())`
+  // `Visitor(request.get_session())`, `Guest(headers.get(AUTHORIZATION))`
   const around =
-    to?.type === 'identifier' && given.some(({ is }) => is === 'session') && typeNamed(walk, path)
+    to?.type === 'identifier' &&
+    given.some(({ is }) => is === 'session' || is === 'none') &&
+    typeNamed(walk, path)
   if (around) return { is: 'there', type: around, fields: new Map(given.map((one, at) => [String(at), one])) }
   // `InternalError::from_response(error, response)`
   if (last === 'from_response') return given.find(isRefusal) ?? unsure
@@ -830,7 +832,11 @@ function ofMacro(walk: Walk, names: Names, node: Syntax): Thing {
   const own = written
     .slice(Math.max(0, written.search(new RegExp(`\\bmacro_rules!\\s*${name}\\b`))))
     .split('\n}')[0]!
-  const isLeaving = /^(?:bail|panic|unreachable|todo)$/.test(name) || (written && /\breturn\b/.test(own))
+  if (/^(?:panic|unreachable|todo|unimplemented)$/.test(name)) {
+    walk.ends.push({ thing: { is: 'error' }, isOther: true, isPassed: false })
+    throw left
+  }
+  const isLeaving = name === 'bail' || (written && /\breturn\b/.test(own))
   if (!isLeaving) return unsure
   return leave(walk, names, errorOf(walk, inside + own))
 }

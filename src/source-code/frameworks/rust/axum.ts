@@ -17,8 +17,8 @@ import type { Framework } from '../framework'
 import { braces, colons, type PathStyle } from '../path-styles'
 import { joinPaths, type Reading, Router, Routers, routerValue, routerWith } from '../routes'
 import { addScheme } from './documented'
-import { methodIn, readHandler, rustReplies } from './handlers'
-import { noteLayers } from './sign-in'
+import { type Extract, extractors, methodIn, readHandler, rustReplies } from './handlers'
+import { extractorLayer, noteLayers } from './sign-in'
 
 /** `/users/{id}`; before version 0.8 `/users/:id`. */
 const [curly, colon] = [braces(), colons()]
@@ -54,8 +54,12 @@ const filtered = (filter: Value | undefined): string[] => allOf(filter).map(meth
 const read = (reading: Reading) => {
   const handler = oneOf(reading.route.handlers.at(-1))
   noteLayers(reading)
-  if (handler.is === 'function') readHandler(reading, handler as Located<'function'>)
+  if (handler.is === 'function') readHandler(reading, handler as Located<'function'>, formOf(reading))
 }
+
+/** `Form<Search>` reads the query of requests that have no body. */
+const formOf = ({ contract: { method } }: Reading): Record<string, Extract> =>
+  /^(?:GET|HEAD)$/.test(method) ? { Form: extractors.Query! } : {}
 
 /** `#[utoipa::path(get, path = "/users", context_path = "/api")]`; `method(get, head)` for several. */
 function documentedAs({ code }: Located<'function'>): { methods: string[]; path: string } {
@@ -277,6 +281,8 @@ export const axum: Framework = {
       })
     }) as Native),
     ...each('axum.middleware.from_fn', (({ args }) => args[0] ?? unknown) as Native),
+    ...each('axum.middleware.from_extractor axum.middleware.from_extractor_with_state', (({ types }) =>
+      outside(extractorLayer, { types })) as Native),
     'axum.middleware.from_fn_with_state': ({ args }) => args[1] ?? unknown,
   },
 }

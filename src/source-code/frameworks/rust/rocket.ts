@@ -140,7 +140,11 @@ const body =
 const bodies: Record<string, Extract> = {
   Json: body('application/json'),
   MsgPack: body('application/msgpack'),
-  Form: (reading, parameter, module) => {
+  Form: (reading, given, module) => {
+    // `Form<Strict<Order>>`
+    const whole = heldIn(given.type)
+    const isAround = /^(?:Strict|Lenient|Contextual)$/.test(shortName(whole))
+    const parameter = isAround ? { ...given, type: whole! } : given
     const held = heldIn(parameter.type)
     const schemas = schemasOf(reading.tracer)
     const schema = held && schemas.resolved(schemas.ofType({ type: held, module }))

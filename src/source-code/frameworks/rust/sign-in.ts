@@ -25,7 +25,7 @@ import {
 } from '../../sign-in/sign-ins'
 import { each } from '../../types/basics'
 import type { Reading } from '../routes'
-import { anonymousIn, type Outcome, type Thing, takesRequest } from './anonymous'
+import { anonymousIn, type Outcome, readerOf, type Thing, takesRequest } from './anonymous'
 import { type Read, textOfCode } from './words'
 
 // Who may call a handler in Rust: it takes types that read themselves from a request, layers stand around it, and it
@@ -122,8 +122,11 @@ function waysOf(tracer: Tracing, module: Module, { place, name }: Read, words: s
     return [signInBy('bearerAuth'), signInBy('basicAuth')]
   // `token.strip_prefix("ShopToken ")` is a way of its own.
   if (/(?:strip_prefix|starts_with)\(\s*"(?!bearer|basic)[a-z]/i.test(words)) return [signInWithHeader(name)]
-  const whole = tracer.program.excerpt(module.path, 1, Number.POSITIVE_INFINITY)
-  const [how] = [words, whole].flatMap((text) => /\b(?:bearer|jwt|basic)\b/i.exec(text) ?? [])
+  const whole = tracer.program.excerpt(module.path, 1, Number.POSITIVE_INFINITY).replace(/^use [^;]*;/gm, '')
+  const hasBoth = /\bbasic\b/i.test(whole) && /\b(?:bearer|jwt)\b/i.test(whole)
+  const [how] = [words, ...(hasBoth ? [] : [whole])].flatMap(
+    (text) => /\b(?:bearer|jwt|basic)\b/i.exec(text) ?? [],
+  )
   return [how ? signInBy(/basic/i.test(how) ? 'basicAuth' : 'bearerAuth') : signInWithHeader(name)]
 }
 
@@ -169,7 +172,7 @@ export function noteLayers({ tracer, contract, guards, route, path }: Reading): 
     // `Condition::new(settings.needs_password, HttpAuthentication::basic(check))`
     const isOfSettings = around.is === 'outside' && /\bCondition\.new\(\)$/.test(around.path)
     const known = isOfSettings
-      ? found.map((one) => ({ ...one, does: one.does === 'asks' ? 'asks some' : one.does }) as const)
+      ? found.map((one) => (one.does === 'asks' ? ({ ...one, ...leftToSettings } as const) : one))
       : found
     // `option_layer(origins.map(cors))`
     const [whole] = parts.filter((part) => part.is !== 'outside' || !mayLeaveOut.test(part.path))
@@ -216,7 +219,16 @@ const fillsExtensions = /\bextensions_mut\(\)\s*\.insert\(/
 /** `bad_request("The shop is required, and must be passed in a header.")` */
 const needsHeader = /"[^"]*\b(?:required|missing)\b[^"]*\bheaders?\b[^"]*"/i
 
+/** `from_extractor::<Claims>()`: a type that handlers could take as well. */
+export const extractorLayer = 'extractor layer'
+
 function layerOf(tracer: Tracing, value: Value, path: string): Guard | undefined {
+  if (value.is === 'outside' && value.path === extractorLayer) {
+    const meaning = value.types?.[0] && tracer.meanings.of(value.types[0])
+    if (meaning?.is !== 'defined') return { does: 'unknown' }
+    const reader = readerOf(tracer, { ...meaning, is: 'type', statics: new Map() })
+    return reader ? guardOfType(tracer, reader).guard : { does: 'unknown' }
+  }
   if (value.is === 'outside') {
     if (value.path === 'sign-in')
       return { does: 'asks', by: signInBy(value.data as 'bearerAuth' | 'basicAuth') }
@@ -258,11 +270,13 @@ function layerBy(tracer: Tracing, layer: Located<'function'>, path: string): Gua
   const mayRefuse = !passes && (asks || isShown || saysUnauthorized)
   // `if settings.key.is_empty() { return next.run(request).await }`
   const asksSome = asks && !isShown && !isRouteUnread
-  return {
-    does: !mayRefuse ? 'passes' : keeps && asks ? 'asks' : asksSome ? 'asks some' : 'unknown',
-    ...waysIn(tracer, layer, found),
-  }
+  const ways = waysIn(tracer, layer, found)
+  if (!mayRefuse) return { does: 'passes', ...ways }
+  if (keeps && asks) return { does: 'asks', ...ways }
+  return asksSome ? { ...leftToSettings, ...ways } : { does: 'unknown', ...ways }
 }
+
+const leftToSettings = { does: 'asks some', isLeftToSettings: true } as const
 
 /** `ApubData<State>` */
 const readsOther = /(?:Path|State|Data|Bytes|Uri|Host|Method|ConnectInfo)$/

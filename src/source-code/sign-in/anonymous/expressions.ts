@@ -1,6 +1,6 @@
-import type { Argument, Expression } from '../../code'
+import type { Argument, Expression, Type } from '../../code'
 import { hasOwnNames } from '../../program/members'
-import { oneOf, type Scope, type Value } from '../../program/values'
+import { oneOf, Scope, typedIn, type Value } from '../../program/values'
 import { Thrown } from './ends'
 import { callForeign } from './foreign'
 import { isConstant, type Members } from './members'
@@ -13,7 +13,7 @@ import {
   isMissed,
   isMissing,
   missing,
-  type Names,
+  Names,
   type Of,
   objectOf,
   plain,
@@ -38,6 +38,15 @@ const meanings = new WeakMap<Scope, Map<string, Value>>()
 const started = new WeakMap<Call, Value>()
 
 type Call = Extract<Expression, { is: 'call' }>
+
+/** `read[Order](r)`: what the names of a function's types stand for. */
+function withTypes(to: Thing, types: readonly Type[] | undefined, names: Names): Thing {
+  if (!types || to.is !== 'function' || !to.code.types || to.names.around instanceof Names) return to
+  const scope = new Scope(to.names.around.module, to.names.around)
+  for (const [at, name] of to.code.types.entries())
+    if (types[at]) scope.mean(name, typedIn(names.scope, types[at]))
+  return { ...to, names: new Names(scope) }
+}
 
 /** Evaluates expressions on one execution path. */
 export class Expressions {
@@ -270,6 +279,8 @@ export class Expressions {
       // `isNew && name.trim()` fails on some paths alone.
       const isSure = one.holds && (!way.incomplete || index === 0 || way.truthOf(found) !== undefined)
       const next = isSure ? way.evaluate(part, names) : this.#tried(part, names)
+      // Nobody got there: what stands before it says enough.
+      if (!next && one.holds && index > 0) return decided(one.holds === 'any')
       if (!next) continue
       found = index === 0 ? next : one.holds === 'all' ? and(way, found, next) : or(way, found, next)
       const holds = way.truthOf(found)
@@ -298,7 +309,7 @@ export class Expressions {
         ? (names.object ?? unknown)
         : way.callAbove('constructor', given(), names)
     if (to.is !== 'member') {
-      const called = way.evaluate(to, names)
+      const called = withTypes(way.evaluate(to, names), one.types, names)
       const args = given()
       return one.makes ? way.make(called, args) : way.call(called, args)
     }

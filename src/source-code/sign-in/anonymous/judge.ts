@@ -45,9 +45,11 @@ export function judgeHandler(tracer: Tracing, language: Language, ways: Outcomes
     ...answered.filter(({ way }) => way.isGuest),
   ]
   const kept = missed.filter(({ isReached }) => !isReached)
-  const isLeft = areRead(ways, asking, answered) || isLeftToSettings(kept, answered)
-  if (answered.length > 0 && asking.length > 0 && isLeft)
-    return { does: 'asks some', ...signInsOf(tracer, language, asking) }
+  if (answered.length > 0 && asking.length > 0) {
+    const some = { does: 'asks some', ...signInsOf(tracer, language, asking) } as const
+    if (isLeftToSettings(kept, answered)) return { ...some, isLeftToSettings: true }
+    if (areRead(ways, asking, answered)) return some
+  }
   // A handler that reads no credentials is public, even if it only answers errors such as 404.
   const asksNobody =
     !ways.isCut &&
@@ -96,8 +98,11 @@ export function judgeMiddleware(tracer: Tracing, language: Language, ways: Outco
     ) &&
     isRefused &&
     isTold
-  const isLeft = areRead(ways, missed, passed) || isLeftToSettings(missed, passed)
-  return { does: passed.length > 0 && isForSome && isLeft ? 'asks some' : 'unknown', ...by }
+  if (passed.length > 0 && isForSome) {
+    if (isLeftToSettings(missed, passed)) return { does: 'asks some', ...by, isLeftToSettings: true }
+    if (areRead(ways, missed, passed)) return { does: 'asks some', ...by }
+  }
+  return { does: 'unknown', ...by }
 }
 
 /** No code on the way was out of sight, and it isn't the route that decides who is refused. */

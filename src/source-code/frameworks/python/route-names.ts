@@ -19,6 +19,12 @@ export function showName({ seen }: Contract, route: Route): void {
   if (seen) seen.called = names.get(route)
 }
 
+/** What Flask calls it: `orders.show` */
+export function endpointOf({ seen }: Contract): string | undefined {
+  const { name, spaces = [] } = seen?.called ?? {}
+  return name === undefined ? undefined : [...spaces, name].join('.')
+}
+
 /** `resolve(request.path_info)`, `request.resolver_match` */
 export function resolved({ seen }: Contract): Thing {
   if (!seen?.called) return unknown

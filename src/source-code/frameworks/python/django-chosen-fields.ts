@@ -1,0 +1,71 @@
+import { type JsonObject, listOf, recordOf } from '../../../base/record'
+import type { Call, Tracing } from '../../program/natives'
+import { isTrue, itemsOf, type Located, membersOf, plainTextOf } from '../../program/values'
+import { schemasOf } from '../../types/schemas'
+import { sourceOf } from '../handler-code'
+import { methodNamed } from '../marks'
+import { settingsOf } from './django-settings'
+
+// Serializers may take fields out while they are made: `self.fields.pop('secret')`.
+
+/** `self.fields.pop('secret')`, `del self.fields['secret']`, and how far within the method that stands */
+const takesOut =
+  /^([ \t]*)(?:(?:self\.)?fields\.pop\(\s*['"](\w+)['"]|del (?:self\.)?fields\[['"](\w+)['"]\])/gm
+
+/** `self.fields['note'].required = False` */
+const changesNeed = /\bfields\[['"](\w+)['"]\]\.required\s*=\s*(True|False)/g
+
+/** `COERCE_DECIMAL_TO_STRING = False`: prices are numbers. */
+function withNumbers(tracer: Tracing, schema: JsonObject): JsonObject {
+  const said = membersOf(settingsOf(tracer)).get('COERCE_DECIMAL_TO_STRING')
+  if (!said || isTrue(said)) return schema
+  const changed = Object.entries(recordOf(schema.properties)).map(([name, one]) => {
+    const { format, type, ...rest } = recordOf(one)
+    if (format !== 'decimal') return [name, one]
+    return [name, { ...rest, type: Array.isArray(type) ? ['number', 'null'] : 'number' }]
+  })
+  return { ...schema, properties: Object.fromEntries(changed) }
+}
+
+/** The fields that are left, and those that may be missing, since only some requests have them taken out. */
+export function asMade(tracer: Tracing, type: Located<'type'>, whole: JsonObject): JsonObject {
+  const schema = withNumbers(tracer, whole)
+  const [out, perhaps, more] = [new Set<string>(), new Set<string>(), new Set<string>()]
+  for (const name of ['__init__', 'get_fields']) {
+    const method = methodNamed(tracer, type, name)
+    const source = method ? sourceOf(tracer, method) : ''
+    const outer = /^([ \t]*)\S.*\n/.exec(source)?.[1]?.length ?? 0
+    const inner = /\n([ \t]+)\S/.exec(source)?.[1]?.length ?? outer
+    for (const [, depth = '', popped, deleted] of source.matchAll(takesOut))
+      (depth.length <= inner ? out : perhaps).add((popped ?? deleted)!)
+    for (const [, field, isNeeded] of source.matchAll(changesNeed))
+      (isNeeded === 'True' ? more : perhaps).add(field!)
+  }
+  if (out.size + perhaps.size + more.size === 0) return schema
+  const left = Object.entries(recordOf(schema.properties)).filter(([name]) => !out.has(name))
+  const required = listOf(schema.required).filter((name) => !out.has(`${name}`) && !perhaps.has(`${name}`))
+  const added = left.flatMap(([name]) => (more.has(name) && !required.includes(name) ? [name] : []))
+  return { ...schema, properties: Object.fromEntries(left), required: [...required, ...added] }
+}
+
+const usual =
+  /^(?:instance|data|many|partial|context|read_only|write_only|required|allow_null|default|source|help_text|label|validators|error_messages|style|initial|max_length|min_length|allow_empty|queryset|files|prefix)$/
+
+/** `CarSerializer(car, fields=['id', 'name'])`, where a serializer takes more than those of the framework do. */
+export function chosenIn({ tracer, self, named }: Call, schema: JsonObject): JsonObject {
+  const own = [...named.keys()].filter((name) => !usual.test(name))
+  const maker = own.length > 0 && self?.is === 'type' ? methodNamed(tracer, self, '__init__') : undefined
+  if (!maker || !/\bfields\b/.test(sourceOf(tracer, maker))) return schema
+  const whole = schemasOf(tracer).resolved(schema)
+  const names = itemsOf(named.get('fields')).map(plainTextOf)
+  if (own.length > 1 || names.length === 0 || names.includes(undefined))
+    return { ...whole, 'x-discovery-incomplete': ['properties'] }
+  const isLeft = (name: unknown) => names.includes(`${name}`)
+  return {
+    ...whole,
+    properties: Object.fromEntries(
+      Object.entries(recordOf(whole.properties)).filter(([name]) => isLeft(name)),
+    ),
+    required: listOf(whole.required).filter(isLeft),
+  }
+}

@@ -1,0 +1,96 @@
+import { type JsonObject, listOf, recordOf } from '../../../base/record'
+import { type Knowledge, methodsOf, type Native, type Tracing } from '../../program/natives'
+import {
+  isTrue,
+  type Located,
+  membersOf,
+  object,
+  oneOf,
+  outside,
+  plainTextOf,
+  shaped,
+} from '../../program/values'
+import { string } from '../../types/basics'
+import { askedIn, sentFor } from '../../types/given'
+import { schemasOf } from '../../types/schemas'
+import { methodNamed } from '../marks'
+import type { Reading } from '../routes'
+import { attribute, type View } from './django-classes'
+import { settingNamed } from './django-settings'
+import { admit } from './django-sign-in'
+
+// Views of packages that hand out tokens, and take them back.
+
+const texts = (names: string): JsonObject => ({
+  type: 'object',
+  ...(names && {
+    properties: Object.fromEntries(names.split(' ').map((name) => [name, string])),
+    required: names.split(' '),
+  }),
+})
+
+/**
+ * What they ask for, and what they give. `name` is what the program's users are known by, `refresh?` is only there where
+ * each token is good for one time.
+ */
+const views: Record<string, [asked: string, given: string]> = {
+  TokenObtainPairView: ['name password', 'access refresh'],
+  TokenRefreshView: ['refresh', 'access refresh?'],
+  TokenVerifyView: ['token', ''],
+  TokenBlacklistView: ['refresh', ''],
+  TokenObtainSlidingView: ['name password', 'token'],
+  TokenRefreshSlidingView: ['token', 'token'],
+  obtain_auth_token: ['username password', 'token'],
+  ObtainAuthToken: ['username password', 'token'],
+  obtain_jwt_token: ['name password', 'token'],
+  refresh_jwt_token: ['token', 'token'],
+  verify_jwt_token: ['token', 'token'],
+}
+
+export const handsOutTokens = (name: string): boolean => Object.hasOwn(views, name)
+
+/** `USERNAME_FIELD = 'email'` */
+function nameOfUsers({ tracer, route }: Reading): string {
+  const model = oneOf(tracer.call(outside('django.contrib.auth.get_user_model'), [], route.module))
+  return (model.is === 'type' && plainTextOf(attribute(tracer, model, 'USERNAME_FIELD'))) || 'username'
+}
+
+/** @param view the program's own, which changes how one of a package answers */
+export function answerToken(reading: Reading, name: string, view?: View): void {
+  const { contract, tracer } = reading
+  const [asked, given] = views[name]!
+  const isRenewed = isTrue(membersOf(settingNamed(tracer, 'SIMPLE_JWT')).get('ROTATE_REFRESH_TOKENS'))
+  contract.isFollowed = true
+  const own = view && attribute(tracer, view, 'serializer_class')
+  const taken = texts(asked.replace(/^name\b/, () => nameOfUsers(reading)))
+  const schemas = schemasOf(tracer)
+  // `class LoginSerializer(AuthTokenSerializer): code = CharField(required=False)`
+  const more = own?.is === 'type' ? sentFor(schemas.resolved(schemas.ofValue(own))) : {}
+  contract.bodyAs('application/json').schema = {
+    ...taken,
+    properties: { ...recordOf(taken.properties), ...recordOf(more.properties) },
+    required: [...new Set([...listOf(taken.required), ...askedIn(more)])],
+  }
+  const schema = texts(given.replace(/ (\w+)\?/, isRenewed ? ' $1' : ''))
+  const written = own?.is === 'type' && name.startsWith('Token') && writtenBy(tracer, own)
+  contract.reply({ status: '200', schema: written || schema })
+  admit(reading, 'public', true)
+}
+
+/** `def validate(self, attrs): data = super().validate(attrs); data['name'] = self.user.name; return data` */
+function writtenBy(tracer: Tracing, type: Located<'type'>): JsonObject | undefined {
+  const method = methodNamed(tracer, type, 'validate')
+  return method && schemasOf(tracer).ofValue(tracer.call(method, [], type.module))
+}
+
+const givesPair: Native = () =>
+  object([
+    ['access', shaped(string)],
+    ['refresh', shaped(string)],
+  ])
+
+export const tokenKnowledge: Knowledge = {
+  calls: methodsOf(['rest_framework_simplejwt.serializers.TokenObtainPairSerializer'], {
+    validate: givesPair,
+  }),
+}
