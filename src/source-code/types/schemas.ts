@@ -1290,6 +1290,21 @@ const isBareInteger = (schema: JsonObject): boolean =>
 const isHollowList = ({ type, items }: JsonObject): boolean =>
   type === 'array' && isEmpty(items ?? {}) && !isAnything(recordOf(items))
 
+/** `{ tags: [] }` beside `{ tags: ['new'] }` is one of the same. */
+function isHollower(one: JsonObject, other: JsonObject): boolean {
+  const [own, all] = [recordOf(one.properties), recordOf(other.properties)]
+  const names = Object.keys(own)
+  const isLess = (name: string) => {
+    const [less, more] = [recordOf(own[name]), recordOf(all[name])]
+    return isHollowList(less) && more.type === 'array' && !isHollowList(more)
+  }
+  return (
+    names.some(isLess) &&
+    names.length === Object.keys(all).length &&
+    names.every((name) => isLess(name) || canonicalJson(own[name]) === canonicalJson(all[name]))
+  )
+}
+
 function withoutDoubles(schemas: readonly JsonObject[]): readonly JsonObject[] {
   const by = (text: (one: JsonObject) => string | undefined, all: readonly JsonObject[]) =>
     all.length < 2 ? all : [...new Map(all.map((one) => [text(one), one])).values()]
@@ -1313,7 +1328,11 @@ export function anyOf(schemas: readonly JsonObject[]): JsonObject {
   // `return []` beside a list of users is one without any.
   const isMore = schemas.some((one) => one.type === 'array' && !isHollowList(one))
   const telling = schemas.filter((one) => !isEmpty(one) && !(isMore && isHollowList(one)))
-  const different = withoutDoubles(telling)
+  const unlike = withoutDoubles(telling)
+  const different =
+    unlike.length > 1 && unlike.length < mostKinds
+      ? unlike.filter((one) => !unlike.some((other) => other !== one && isHollower(one, other)))
+      : unlike
   const isNumbered = ({ type, format }: JsonObject) => type === 'integer' && format !== undefined
   // `return 0, err` beside a number of a kind
   const all = different.filter((one) => !(isBareInteger(one) && different.some(isNumbered)))
