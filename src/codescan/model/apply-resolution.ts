@@ -66,10 +66,10 @@ export function applyResolution(
     changed.responses = withEvents(changed.responses, sseEvents, schemas)
     closed.add('sse-events-unknown')
   }
+  if (signIn === 'right') closed.add('auth-unknown')
   if (closed.size === 0 && !signIn) return undefined
   const gaps = new Set(operation.gaps)
-  // Nobody takes it from a model who may call: that is for a person to find out.
-  if (signIn) {
+  if (signIn === 'wrong') {
     gaps.add('auth-unknown')
     changed.confidence = 'medium'
   }

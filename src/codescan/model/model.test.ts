@@ -469,6 +469,35 @@ test.each<[string, Partial<ScanOperation>, Partial<GapResolution>, object]>([
     { gaps: ['auth-unknown'], security: [{ key: [] }] },
   ],
   [
+    'that callers are asked for what it says',
+    { gaps: ['auth-unknown'], security: [{ key: [] }] },
+    { signIn: 'right' },
+    { gaps: [], security: [{ key: [] }] },
+  ],
+  [
+    'one field of something that may be null, and only the media type of a body',
+    {
+      requestBody: { content: media({ type: 'array', items: text }) },
+      responses: [
+        {
+          statusCode: '200',
+          description: '',
+          content: media({ anyOf: [{ $ref: '#/components/schemas/Pet' }, { type: 'null' }] }),
+        },
+      ],
+    },
+    {
+      bodySchema: { contentMediaType: 'application/json' },
+      responseSchemas: { 200: { anyOf: [{ properties: { size: text } }, { type: 'null' }] } },
+    },
+    {
+      requestBody: { content: [{ schema: { type: 'array', items: text } }] },
+      responses: [
+        { content: [{ schema: { anyOf: [{ properties: { name: text, size: text } }, { type: 'null' }] } }] },
+      ],
+    },
+  ],
+  [
     'that something else is answered',
     { responses: [{ statusCode: '200', description: '' }] },
     { responseSchemas: { 200: null, 302: { not: {} } } },

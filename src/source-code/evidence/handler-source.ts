@@ -34,7 +34,8 @@ const isBehind =
   /(?:^|[/_.-])(?:auth\w*|identity\w*|jwt\w*|json_?web_?token|secrets?|log(?:s|ger|ging)?|tracing|telemetry|metrics|migrations)(?=[/_.-]|$)/i
 
 /** `get_current_user`, `requireAdmin`, `AuthGuard.canActivate` */
-const looksWho = /auth(?!or)|user|permission|require|protect|guard|verif|can_?activate|token|session|role/i
+const looksWho =
+  /auth(?!or)|user|permission|require|protect|guard|verif|can_?activate|token|session|role|api_?key/i
 /** As much of the middleware is shown beside all else. */
 const mostGuards = 3000
 
@@ -107,6 +108,7 @@ class HandlerSources {
     return [
       shown.text,
       ...fitting(unseen, Math.min(room, mostGuards)),
+      ...this.#rules.above(route),
       ...this.#rules.near(route.module),
     ].join('\n\n')
   }

@@ -1,4 +1,5 @@
 import { isSecretFile } from '../../openapi/secrets/secret-file'
+import type { Route } from '../frameworks/routes'
 import { type LanguageId, languageOf } from '../languages/languages'
 import { sharedFolders } from '../program/links/paths'
 import { onceIn } from '../program/names'
@@ -26,6 +27,9 @@ const guarding =
 const mostFiles = 3
 const longestFile = 1800
 const saysNothing = /^\s*(?:$|\/\/|\/?\*|#(?!\[)|import\b|using\b|use\b|package\b)/
+
+const mounts = /(?:\.|->|::)(?:use|group|with|middleware|layer|wrap|scope|nest|merge|add_?middleware)\w*\(/i
+const mostMounts = 10
 
 interface File {
   path: string
@@ -56,6 +60,15 @@ export class ProgramRules {
         .slice(0, mostFiles)
         .map((file) => `--- ${file.path} ---\n${file.text}`),
     )
+  }
+
+  /** The lines above a route that may put something before it: `v1 := app.Group("/v1").Use(signedIn)` */
+  above({ module: { path }, line }: Pick<Route, 'module' | 'line'>): readonly string[] {
+    const lines = this.program.excerpt(path, 1, line - 1).split('\n')
+    const mounting = lines.filter(
+      (one) => one.length <= longestLine && mounts.test(one) && !saysNothing.test(one),
+    )
+    return mounting.length > 0 ? [`--- ${path} ---\n${mounting.slice(-mostMounts).join('\n')}`] : []
   }
 
   *#filesIn(language: LanguageId): Generator<File> {
