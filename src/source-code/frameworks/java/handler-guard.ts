@@ -5,7 +5,7 @@ import { type Located, type Module, oneOf, plainTextOf, type Typed } from '../..
 import { Thrown } from '../../sign-in/anonymous/ends'
 import { noToken } from '../../sign-in/anonymous/foreign'
 import { judgeHandler } from '../../sign-in/anonymous/judge'
-import { endWith } from '../../sign-in/anonymous/responses'
+import { endWith, wordsIn } from '../../sign-in/anonymous/responses'
 import {
   decided,
   isMissing,
@@ -221,6 +221,9 @@ export function handlerAlone(reading: Reading, handler: Located<'function'>): Ch
   }
 }
 
+/** `return user == null ? "Sign in first" : "…"` */
+const asksToSignIn = /\b(?:sign|log)[-_ ]?in\b|auth/i
+
 function guardIn(reading: Reading, handler: Located<'function'>): Guard {
   const { tracer } = reading
   const chain = handlerAlone(reading, handler)
@@ -237,12 +240,12 @@ function guardIn(reading: Reading, handler: Located<'function'>): Guard {
     if (guard.does === 'asks' && isRefused) return guard
     // `who.isUserInRole("staff") ? all : shown`
     const isAnswered = ways.every(
-      ({ how, way }) =>
+      ({ how, way, value }) =>
         how === 'answered' &&
-        way.taken.length > 0 &&
-        way.missedAfter === undefined &&
+        (way.taken.length > 0 || way.missedAfter !== undefined) &&
         !way.isShown &&
-        !way.isUnsure,
+        !way.isUnsure &&
+        !asksToSignIn.test(wordsIn(value)),
     )
     return { does: isAnswered && !ways.isCut ? 'answers' : 'unknown' }
   }

@@ -1,4 +1,11 @@
-import { type Expression, type FunctionCode, type Mark, named, type TypeCode } from '../../code'
+import {
+  type Expression,
+  type FunctionCode,
+  type Mark,
+  named,
+  type Parameter,
+  type TypeCode,
+} from '../../code'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { once } from '../../program/once'
 import { isVague } from '../../program/vague'
@@ -24,6 +31,7 @@ import { archivePlace } from './archives'
 import { settingsGiven } from './beans'
 import { type ContractWords, saying, withContract } from './contracts'
 import {
+  type Argument,
   type Built,
   built,
   builtIn,
@@ -37,6 +45,7 @@ import {
 } from './controllers'
 import { javaFilterPlaces, readWebFilters } from './filter-places'
 import { readFilterBeans, readInterceptorFiles, springInterceptors } from './guards'
+import { isToldErrors } from './handler-guard'
 import { rootOf } from './jackson'
 import { laterValues } from './later-values'
 import { withMeanings, withMeaningsOf } from './marks'
@@ -346,7 +355,7 @@ const dialect: Dialect = {
         return { from: 'file', ...said }
       case 'ModelAttribute':
         // A text isn't filled in field by field: it comes from a method of that name.
-        return { from: schema.$ref ? 'fields' : 'nothing' }
+        return schema.$ref ? objectSent(parameter, marks, reading) : { from: 'nothing' }
       case undefined:
         break
       default:
@@ -376,12 +385,47 @@ const dialect: Dialect = {
     // A number can't be null, and only a missing `boolean` is false.
     const isNumber = /^(?:int|long|double|float|short|byte|char)$/.test(type)
     const isNeeded = isNumber || parameter.marks.some(({ name }) => /^Not(?:Null|Blank|Empty)$/.test(name))
-    return { from: schema.$ref ? 'fields' : 'query', isOptional: !isNeeded }
+    return schema.$ref ? objectSent(parameter, marks, reading) : { from: 'query', isOptional: !isNeeded }
   },
   status: (_, code, marks) =>
     statusOf(marks.value(marks.find(code, 'ResponseStatus'), 'value', 'code')) ?? '200',
   consumes: (code, type, marks) => mediaOf(code, type, marks, 'consumes'),
   produces: (code, type, marks) => mediaOf(code, type, marks, 'produces'),
+}
+
+/** `Owner owner` is filled by a request, unless a method of the controller has found one and nothing is sent to change it. */
+function objectSent(parameter: Parameter, marks: Marks, { tracer, route }: Reading): Argument {
+  const type = parameter.type?.is === 'named' ? parameter.type.name : ''
+  const name =
+    marks.text(markOf(parameter, 'ModelAttribute'), 'value', 'name') ??
+    type.charAt(0).toLowerCase() + type.slice(1)
+  if (!marks.type) return { from: 'fields' }
+  const isFound = modelMethods(tracer, marks.type, route.module).some(
+    ({ code }) =>
+      marks.text(markOf(code, 'ModelAttribute'), 'value', 'name') === name ||
+      (code.returns?.is === 'named' && code.returns.name === type),
+  )
+  const [handler] = route.handlers
+  const isChanged =
+    (handler?.is === 'function' && isToldErrors(handler.code, parameter)) ||
+    markOf(parameter, 'Valid', 'Validated') !== undefined
+  if (isFound && !isChanged) return { from: 'nothing' }
+  return { from: 'fields', closed: closedFields(tracer, marks, route.module, name) }
+}
+
+/** `@InitBinder void bind(WebDataBinder binder) { binder.setDisallowedFields("id"); }` */
+function closedFields(tracer: Tracing, marks: Marks, module: Module, name: string): string[] {
+  return [{ code: marks.type!, module }, ...advices(tracer)].flatMap(({ code: type, module: of }) =>
+    type.methods.flatMap((code) => {
+      const mark = markOf(code, 'InitBinder')
+      const names = mark ? marks.paths(mark, 'value').filter(Boolean) : []
+      if (!mark || (names.length > 0 && !names.includes(name))) return []
+      const [, said = ''] =
+        /\.setDisallowedFields\(([^)]*)\)/.exec(tracer.program.excerpt(of.path, code.line, code.lastLine)) ??
+        []
+      return Array.from(said.matchAll(/"([^"]+)"/g), ([, one]) => one!)
+    }),
+  )
 }
 
 /** `Pageable page` is `?page=1&size=20&sort=name,desc`, unless settings call that otherwise. */
