@@ -218,7 +218,9 @@ const asking = once((): Set<FunctionCode> => new Set<FunctionCode>())
 
 export function asksPeople(tracer: Tracing, guard: Value): boolean {
   const one = oneOf(guard)
-  return one.is === 'function' ? asking(tracer).has(one.code) : one.is === 'outside' && one.path === 'sign-in'
+  return one.is === 'function'
+    ? asking(tracer).has(one.code)
+    : one.is === 'outside' && /^(?:sign-in|passport\.authenticate\.named)$/.test(one.path)
 }
 
 /** Pages send people away to sign in, and don't answer 401. */

@@ -31,6 +31,10 @@ export interface SignIn {
   scheme: JsonObject
 }
 
+/** What a guard of a package asks for, by the name of one of these or with all that it says itself. */
+export const waysIn = (said: unknown): readonly SignIn[] =>
+  Array.isArray(said) ? said : [{ name: String(said), scheme: signIns[said as keyof typeof signIns] }]
+
 /** What a middleware or a handler does with a request without credentials. */
 export interface Guard {
   does:

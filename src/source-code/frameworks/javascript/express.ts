@@ -1,5 +1,5 @@
 import type { FunctionCode } from '../../code'
-import { sessionAsked } from '../../libraries/script-sessions'
+import { namedStrategies, sessionAsked } from '../../libraries/script-sessions'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { Noted, once } from '../../program/once'
 import {
@@ -23,6 +23,7 @@ import {
 import { foundOut, notePassed, personAsked } from '../../sign-in/anonymous-requests'
 import { binary, each } from '../../types/basics'
 import { asSent } from '../answered-value'
+import { guardOnly } from '../exceptional-guards'
 import type { Framework } from '../framework'
 import { handlersIn, sourceOf, wrappedIn } from '../handler-code'
 import { colons } from '../path-styles'
@@ -77,7 +78,10 @@ const readsBodies = /^(?:express|body-parser)(?:\.default)?\.(?:json|urlencoded|
 function isGuard(tracer: Tracing, handlers: readonly Value[]): boolean {
   const one = oneOf(handlersIn(handlers).at(-1))
   if (one.is !== 'function')
-    return one.is === 'outside' && (one.path === 'sign-in' || readsBodies.test(one.path))
+    return (
+      one.is === 'outside' &&
+      (one.path === 'sign-in' || one.path === namedStrategies || readsBodies.test(one.path))
+    )
   const next = one.code.parameters[2]?.name
   return next !== undefined && sourceOf(tracer, one).includes(`${next}()`)
 }
@@ -213,7 +217,10 @@ const use: Native = ({ tracer, self, args, module }) => {
       }
     } else guards.push(tracer.isCertain ? one : { is: 'either', of: [one, passedOver] })
   }
-  if (!found.some((one) => one instanceof Router)) {
+  const isPattern = first?.is === 'outside' && first.path === 'pattern'
+  if (isPattern && !found.some((one) => one instanceof Router))
+    router.add({ is: 'guards', guards: guards.map((one) => guardOnly(first, one)) })
+  else if (!found.some((one) => one instanceof Router)) {
     router.add({ is: 'guards', guards, ...(hasPath && { path: paths[0] ?? '' }) })
     for (const one of hasPath ? [] : guards) {
       const beginning = one.is === 'function' && beginningCut(sourceOf(tracer, one))

@@ -6,7 +6,8 @@ import { judgeHandler } from '../../../sign-in/anonymous/judge'
 import type { HandsOver, Way } from '../../../sign-in/anonymous/way'
 import { type Chain, handlers, waysThrough } from '../../../sign-in/anonymous/ways'
 import { wraps } from '../../../sign-in/names'
-import { followHandlers, guardFor, isExceptional } from '../../follow-handlers'
+import { guardFor, isExceptional } from '../../exceptional-guards'
+import { followHandlers } from '../../follow-handlers'
 import { isBlind, sourceOf } from '../../handler-code'
 import type { Reading } from '../../routes'
 import { keyParameter } from '../../ways-to-sign-in'
@@ -32,7 +33,8 @@ export function followScript(
   contract.variables = templateNames(path)
   const described = [...contract.security]
   const before = guards.flatMap((one, at) => {
-    const all = allOf(followed(one)).flatMap((each) => guardFor(each, path) ?? [])
+    const asked = { path, method: contract.method, below: reading.below[at] ?? path }
+    const all = allOf(followed(one)).flatMap((each) => guardFor(each, asked) ?? [])
     const guard: Value | undefined = all.length > 1 ? { is: 'either', of: all } : all[0]
     return guard ? [{ guard, below: reading.below[at]! }] : []
   })
