@@ -44,6 +44,8 @@ function isFree(free: Value, asked: Asked): boolean {
     return source !== '' && fitting(source)?.(filled) === true
   }
   const text = plainTextOf(free)
+  // `{car}` stands for all that have this variable.
+  if (text?.startsWith('{')) return asked.path.includes(text)
   return text?.endsWith('/*') ? `${filled}/`.startsWith(text.slice(0, -1)) : text === asked.path
 }
 
@@ -53,7 +55,11 @@ export function guardFor(guard: Value, asked: Asked): Value | undefined {
   if (!isExceptional(one)) return guard
   const [first] = one.args ?? []
   if (one.path === only)
-    return each(first).some((place) => isFree(place, { ...asked, path: asked.below })) ? one.self : undefined
+    return each(first).some((place) =>
+      isFree(place, { ...asked, path: asked.below.replace(/:(\w+)/g, '{$1}') }),
+    )
+      ? one.self
+      : undefined
   const said = first?.is === 'object' ? first.members : undefined
   const paths = each(said ? (said.get('path') ?? (said.has('url') ? first : undefined)) : first)
   // `unless({ method: 'OPTIONS' })`

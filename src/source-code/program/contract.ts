@@ -17,6 +17,8 @@ export interface Reply {
   isOfError?: boolean
   /** Middleware answers so, before the request gets to what answers the others. */
   isBefore?: boolean
+  /** That one has looked at the address. */
+  isByAddress?: boolean
 }
 
 /** How a request is authenticated, in the form of OpenAPI's security schemes. */

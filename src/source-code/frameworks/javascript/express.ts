@@ -9,6 +9,7 @@ import {
   isUndefined,
   itemsOf,
   type Located,
+  list,
   type Module,
   type Outside,
   object,
@@ -17,6 +18,7 @@ import {
   pathIn,
   plainTextOf,
   type Typed,
+  text,
   unknown,
   type Value,
 } from '../../program/values'
@@ -230,6 +232,20 @@ const use: Native = ({ tracer, self, args, module }) => {
   return self
 }
 
+/** `app.param('car', (req, res, next, id) => …)` stands before all routes that have such a variable. */
+const param: Native = ({ tracer, self, args: [names, find] }) => {
+  const one = oneOf(find)
+  if (one.is !== 'function') return self
+  // Only middleware for errors has four parameters.
+  const before = { ...one, code: { ...one.code, parameters: one.code.parameters.slice(0, 3) } }
+  const places = (names?.is === 'list' ? names.items : allOf(names)).flatMap((name) => {
+    const said = plainTextOf(name)
+    return said ? [text(`{${said}}`)] : []
+  })
+  routerOf({ tracer, self }).add({ is: 'guards', guards: [guardOnly(list(places), before)] })
+  return self
+}
+
 /** `router.route('/users')`, and what answers there so far */
 interface Place {
   router: Router
@@ -408,7 +424,8 @@ export const express: Framework = {
             answers: new Map(),
           } satisfies Place,
         }),
-      ...each('param enable disable engine on', ({ self }: Call) => self),
+      param,
+      ...each('enable disable engine on', ({ self }: Call) => self),
       set: keep,
     }),
     ...feathersCalls(style, use),
@@ -422,6 +439,13 @@ export const express: Framework = {
     },
     ...methodsOf(['express.Request'], {
       ...each('get header', readHeader),
+      // `req.pipe(createWriteStream(path))`
+      pipe: ({ tracer: { contract }, args: [to] }) => {
+        const one = oneOf(to)
+        if (one.is === 'outside' && /\bcreateWriteStream\(\)$/.test(one.path))
+          contract.bodyAs('application/octet-stream').schema = binary
+        return to
+      },
       isAuthenticated: ({ tracer }) => personAsked(tracer),
     }),
     'express.NextFunction': ({ tracer, args }) => {
