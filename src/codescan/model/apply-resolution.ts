@@ -18,19 +18,22 @@ export function applyResolution(
   resolution: GapResolution,
   components?: unknown,
 ): ScanOperation | undefined {
-  const { bodySchema, querySchema, headerSchema, responseSchemas, sseEvents } = resolution
+  const { bodySchema, querySchema, headerSchema, responseSchemas, sseEvents, signIn } = resolution
   const schemas = new ProposedSchemas(components)
   const changed = { ...operation }
   const closed = new Set<string>()
   // What another file says is not ours to change.
   if (isSchema(bodySchema) && !isReference(operation.requestBody)) {
     closed.add('body-unknown')
-    const { content: known, ...rest } = operation.requestBody ?? { required: true }
-    const content = isNothing(bodySchema)
-      ? without(known, bodySchema)
-      : withSchema(known, bodySchema, schemas)
-    if (content.length > 0) changed.requestBody = { ...rest, content }
-    else delete changed.requestBody
+    if (isNothing(bodySchema)) delete changed.requestBody
+    else {
+      const { requestBody = { required: true } } = operation
+      changed.requestBody = {
+        ...requestBody,
+        content: withSchema(operation.requestBody?.content, bodySchema, schemas),
+      }
+    }
+    const content = changed.requestBody?.content ?? []
     if (content.every(({ schema }) => schemas.saysAll(schema, 'readOnly'))) closed.add('body-schema-unknown')
   }
   for (const [place, schema] of [
@@ -63,8 +66,13 @@ export function applyResolution(
     changed.responses = withEvents(changed.responses, sseEvents, schemas)
     closed.add('sse-events-unknown')
   }
-  if (closed.size === 0) return undefined
+  if (signIn === 'right') closed.add('auth-unknown')
+  if (closed.size === 0 && !signIn) return undefined
   const gaps = new Set(operation.gaps)
+  if (signIn === 'wrong') {
+    gaps.add('auth-unknown')
+    changed.confidence = 'medium'
+  }
   // There is an answer now, of which not all is known yet.
   for (const part of ['body', 'response'])
     if (gaps.has(`${part}-unknown`) && closed.has(`${part}-unknown`)) gaps.add(`${part}-schema-unknown`)
@@ -91,7 +99,10 @@ const holdsMembers = ({ mediaType }: ScanMedia) => /json|xml|yaml|form/i.test(me
 const hasMembers = (schema: JsonObject) =>
   !/^(?:string|integer|number|boolean)$/.test(String(recordOf(schema).type))
 
-/** A proposal speaks of one kind of content, where something is open before all others, and of those that say the same. */
+/**
+ * A proposal speaks of one kind of content, where something is open before all others, and of those that say the same.
+ * If it names a media type, there are no others.
+ */
 function withSchema(
   content: readonly ScanMedia[] | undefined,
   { contentMediaType, ...schema }: JsonObject,
@@ -102,14 +113,12 @@ function withSchema(
     return [{ mediaType: named ?? 'application/json', schema: schemas.inferred(undefined, schema) }]
   const all = content.filter((media) => !media.itemSchema)
   const isOpen = (media: ScanMedia) => !schemas.saysAll(media.schema)
-  if (named && !all.some(({ mediaType }) => mediaType === named)) {
-    // Nobody knew yet that it is no JSON.
-    const added = { mediaType: named, schema: schemas.inferred(undefined, schema) }
-    return [...content.filter((media) => media.itemSchema || !isOpen(media)), added]
+  if (named) {
+    const known = all.find(({ mediaType }) => mediaType === named)
+    const only = { ...known, mediaType: named, schema: schemas.inferred(known?.schema, schema) }
+    return [...content.filter((media) => media.itemSchema), only]
   }
-  const fitting = all.filter((media) =>
-    named ? media.mediaType === named : holdsMembers(media) === hasMembers(schema),
-  )
+  const fitting = all.filter((media) => holdsMembers(media) === hasMembers(schema))
   const meant = fitting.length > 0 ? fitting : all
   const first = meant.find(isOpen) ?? meant[0]
   return content.map((media) =>
@@ -118,10 +127,6 @@ function withSchema(
       : media,
   )
 }
-
-/** `{ "not": {}, "contentMediaType": "multipart/form-data" }` takes out only that one. */
-const without = (content: readonly ScanMedia[] = [], { contentMediaType }: JsonObject): ScanMedia[] =>
-  contentMediaType === undefined ? [] : content.filter(({ mediaType }) => mediaType !== contentMediaType)
 
 function withParameters(
   parameters: readonly Parameter[],
@@ -185,9 +190,8 @@ function withReplies(
     const schema = proposed.get(response.statusCode)
     proposed.delete(response.statusCode)
     if (!schema || isReference(response)) return response
-    const { content: all, ...rest } = response
-    const content = isNothing(schema) ? without(all, schema) : withSchema(all, schema, schemas)
-    return content.length > 0 ? { ...rest, content } : rest
+    const { content, ...rest } = response
+    return isNothing(schema) ? rest : { ...rest, content: withSchema(content, schema, schemas) }
   })
   if (isNothing(proposed.get('default'))) proposed.delete('default')
   const added = [...proposed].flatMap(([statusCode, schema]): ScanResponse[] =>

@@ -446,20 +446,55 @@ test.each<[string, Partial<ScanOperation>, Partial<GapResolution>, object]>([
     { requestBody: { content: [{ schema: { properties: { b: text, c: text }, required: ['a'] } }] } },
   ],
   [
-    'the type of a variable in the path, and of which kind a body is not',
+    'the type of a variable in the path, and of which kind a body is',
     {
       gaps: ['path-param-untyped'],
       parameters: [{ name: 'id', in: 'path', required: true, schema: {} }],
-      requestBody: { content: [...media(text), { mediaType: 'multipart/form-data', schema: text }] },
+      requestBody: { content: [...media({}), { mediaType: 'multipart/form-data', schema: text }] },
     },
     {
       querySchema: { properties: { id: { type: 'integer' } } },
-      bodySchema: { not: {}, contentMediaType: 'multipart/form-data' },
+      bodySchema: { ...text, contentMediaType: 'application/json' },
     },
     {
       gaps: [],
       parameters: [{ in: 'path', required: true, schema: { type: 'integer' } }],
       requestBody: { content: media(text) },
+    },
+  ],
+  [
+    'that something else is asked of callers, which it can only put in doubt',
+    { gaps: [], security: [{ key: [] }] },
+    { signIn: 'wrong' },
+    { gaps: ['auth-unknown'], security: [{ key: [] }] },
+  ],
+  [
+    'that callers are asked for what it says',
+    { gaps: ['auth-unknown'], security: [{ key: [] }] },
+    { signIn: 'right' },
+    { gaps: [], security: [{ key: [] }] },
+  ],
+  [
+    'one field of something that may be null, and only the media type of a body',
+    {
+      requestBody: { content: media({ type: 'array', items: text }) },
+      responses: [
+        {
+          statusCode: '200',
+          description: '',
+          content: media({ anyOf: [{ $ref: '#/components/schemas/Pet' }, { type: 'null' }] }),
+        },
+      ],
+    },
+    {
+      bodySchema: { contentMediaType: 'application/json' },
+      responseSchemas: { 200: { anyOf: [{ properties: { size: text } }, { type: 'null' }] } },
+    },
+    {
+      requestBody: { content: [{ schema: { type: 'array', items: text } }] },
+      responses: [
+        { content: [{ schema: { anyOf: [{ properties: { name: text, size: text } }, { type: 'null' }] } }] },
+      ],
     },
   ],
   [

@@ -128,6 +128,8 @@ export interface GapResolution extends JsonObject {
   headerSchema?: unknown
   responseSchemas?: unknown
   sseEvents?: unknown
+  /** Whether the contract says who may call as the code does; nobody takes it from a model who that is. */
+  signIn?: 'right' | 'wrong'
   confidence: Confidence
   rationale?: string
   /** One with an outcome changes nothing. */

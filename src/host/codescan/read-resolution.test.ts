@@ -25,6 +25,7 @@ test.each<[string, object, object]>([
     { outcome: 'insufficient', bodySchema: text, querySchema: null, headerSchema: {}, sseEvents: '' },
     { bodySchema: text },
   ],
+  ['that only the sign-in is wrong', { outcome: 'no-change', signIn: 'wrong' }, { signIn: 'wrong' }],
 ])('a model may write %s', (_, answer, resolution) => {
   expect(readResolution(JSON.stringify(answer))).toEqual({
     success: true,

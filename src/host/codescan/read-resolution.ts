@@ -29,9 +29,11 @@ export function readResolution(content: string): Proposal {
   if (!isRecord(answer))
     return failure('parse', 'The answer of the model is no object.', 'UNSUPPORTED_REVIEW_SHAPE')
   const confidence = ['high', 'medium', 'low'].find((one) => one === answer.confidence) ?? 'medium'
+  const signIn = (['right', 'wrong'] as const).find((one) => one === answer.signIn)
   const rest = {
     confidence: confidence as GapResolution['confidence'],
     ...(typeof answer.rationale === 'string' && { rationale: answer.rationale.slice(0, 2000) }),
+    ...(signIn && { signIn }),
   }
   const schemas: JsonObject = {
     bodySchema: schemaIn(answer.bodySchema),
@@ -46,6 +48,7 @@ export function readResolution(content: string): Proposal {
   }
   const given = schemaNames.filter((name) => !isLeftOut(schemas[name]))
   const { outcome } = answer
+  if (given.length === 0 && signIn) return { success: true, resolution: rest }
   if (given.length === 0 && (outcome === 'no-change' || outcome === 'insufficient'))
     return { success: true, resolution: { ...rest, outcome } }
   if (given.some((name) => !isRecord(schemas[name]))) {
@@ -61,7 +64,7 @@ export function readResolution(content: string): Proposal {
 }
 
 const isAnswer = (value: unknown) =>
-  isRecord(value) && ['outcome', ...schemaNames].some((name) => name in value)
+  isRecord(value) && ['outcome', 'signIn', ...schemaNames].some((name) => name in value)
 
 /** Some fill in all members that they may have. */
 const isLeftOut = (value: unknown) =>

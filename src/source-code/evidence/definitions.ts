@@ -3,7 +3,6 @@ import { folderOf } from '../program/links/paths'
 import { onceIn } from '../program/names'
 import type { Program } from '../program/program'
 import type { Module } from '../program/values'
-import { isTestFile } from '../test-files'
 
 /** Where something is defined. */
 export interface Place {
@@ -51,35 +50,12 @@ const functions: Record<LanguageId, RegExp> = {
 
 const plain = (text: string) => text.replace(/[^a-z0-9]/gi, '').toLowerCase()
 
-/**
- * What says how a program writes its answers: `property-naming-strategy: SNAKE_CASE`, `options.PropertyNamingPolicy = null`,
- * `mapper.setSerializationInclusion(NON_NULL)`, `pydantic==1.10`
- */
-const writing =
-  /(?:(?:property[-_]?naming|naming[-_]?(?:strateg|polic))\w*(?:\.\w+)?[ "']*[:=(]|inclusion\b|\bset_?mix_?ins?\(|add_?mix_?in\(|ignore_?condition|null_?value_?handling|\bconverters\.add\(|contract_?resolver|write[-_]dates|\bwithout_?wrapping\(|rotate_refresh|^\s*["']?pydantic\b)/gim
-/** What names columns says nothing of answers, nor does what holds for a single class. */
-const isOther =
-  /hibernate|doctrine|schema\.Naming|\borm\b|physical|implicit|@Json|^\s*(?:\/\/|\*|#)|^import\b|^using\b/i
-/** Caches and clients write for nobody who calls. */
-const isForItself = /cache|client|seed|test/i
-const mostRules = 8
-const longestRule = 200
-
-const linesWith = (words: RegExp, text: string): string[] => {
-  const found = Array.from(text.matchAll(words), ({ index }) => {
-    const end = text.indexOf('\n', index + 1)
-    return text.slice(text.lastIndexOf('\n', index) + 1, end < 0 ? undefined : end)
-  })
-  return [...new Set(found)].filter((line) => line.length <= longestRule && !isOther.test(line))
-}
-
 /** Finds functions and types by their names alone, for where nobody tells what something is called on. */
 export class Definitions {
   readonly #types: Index = new Map()
   readonly #functions: Index = new Map()
 
   readonly #members: Index = new Map()
-  readonly #writing = new Map<LanguageId, readonly string[]>()
 
   constructor(private readonly program: Program) {}
 
@@ -103,21 +79,6 @@ export class Definitions {
     }
     // Things of packages have methods as `get` and `filter`, too.
     return all.length <= mostMeant && /.[A-Z_]/.test(name) ? all : []
-  }
-
-  /** The lines that say how a program writes its answers, each after its place. */
-  writing({ language }: Module): readonly string[] {
-    return onceIn(this.#writing, language, () => {
-      const files = this.program.paths.filter(
-        (path) => languageOf(path)?.id === language && !isTestFile(path),
-      )
-      const settings = [...this.program.settings].map(([path, text]) => ({ path, text }))
-      const all = [...settings, ...files.map((path) => ({ path, text: this.#textOf(path) }))]
-      return all
-        .filter(({ path }) => !isForItself.test(path))
-        .flatMap(({ path, text }) => linesWith(writing, text).map((line) => `--- ${path} ---\n${line}`))
-        .slice(0, mostRules)
-    })
   }
 
   #textOf(path: string): string {

@@ -16,7 +16,7 @@ async function shownOf(files: Record<string, string>, ...open: string[]): Promis
   const openParts = { names: new Set(open), isAsked: true, isAnswered: true }
   const [handler, ...others] = sourceOf(`${method} ${path}`, openParts, 16_000)!.split(/\n\n(?=--- )/)
   // However little room there is, the handler is shown.
-  expect(sourceOf(`${method} ${path}`, openParts, 0)).toBe(handler)
+  expect(sourceOf(`${method} ${path}`, openParts, 0)).toContain(handler)
   return [handler!, ...others]
 }
 
@@ -49,7 +49,9 @@ export async function trackersOf(wish): Promise<Tracker[]> { return client.call(
     'inner.ts:1',
     'types.ts:1',
     'app.ts:5',
+    'app.ts',
   ])
+  expect(others.at(-1)).toMatch(/---\napp\.use\(log\)$/)
   expect(others[1]).toContain('name: z.string(),\n})')
 })
 
@@ -282,3 +284,39 @@ ${text.repeat(100_000)}
     expect(parts).toHaveLength(1)
   },
 )
+
+test('how a program writes JSON and who may call is shown last, of several programs that of the handler', async () => {
+  const program = (name: string, inclusion: string) => ({
+    [`${name}/pom.xml`]: `<project><artifactId>${name}</artifactId></project>`,
+    [`${name}/src/main/java/${name}/Web.java`]: `package ${name};
+class Web {
+  // mapper.setSerializationInclusion(NOBODY)
+  ObjectMapper mapper() { return new ObjectMapper().setSerializationInclusion(${inclusion}); }
+}`,
+    [`${name}/src/main/java/${name}/Security.java`]: `package ${name};
+import org.springframework.security.config.annotation.web.builders.HttpSecurity;
+class Security {
+  SecurityFilterChain chain(HttpSecurity http) {
+    return http.authorizeHttpRequests(all -> all.requestMatchers("/${name}/**").authenticated()).build();
+  }
+}`,
+  })
+  const parts = await shownOf({
+    ...program('boats', 'ALWAYS'),
+    ...program('cars', 'NON_NULL'),
+    'cars/src/main/java/cars/Cars.java': `package cars;
+import org.springframework.web.bind.annotation.*;
+@RestController
+class Cars {
+  @GetMapping("/cars")
+  public String all() { return "all"; }
+}`,
+  })
+  expect(parts.slice(-2).map((part) => part.split('\n')[0])).toEqual([
+    '--- cars/src/main/java/cars/Web.java ---',
+    '--- cars/src/main/java/cars/Security.java ---',
+  ])
+  expect(parts.at(-2)).toMatch(/NON_NULL/)
+  expect(parts.at(-1)).toMatch(/requestMatchers\("\/cars/)
+  expect(parts.join()).not.toMatch(/NOBODY|ALWAYS/)
+})

@@ -1,16 +1,17 @@
 import type { OpenParts } from '../../codescan/model/scan-result'
 import type { FunctionCode } from '../code'
 import { codeOf } from '../frameworks/handler-code'
-import type { Route } from '../frameworks/routes'
+import type { FoundRoute, Route } from '../frameworks/routes'
 import type { Contract } from '../program/contract'
 import { onceIn } from '../program/names'
 import type { Tracing } from '../program/natives'
 import { once } from '../program/once'
-import type { Located, Module } from '../program/values'
+import { allOf, type Located, type Module, type Value } from '../program/values'
 import { Distances } from './distances'
 import { Excerpts, type Part } from './excerpts'
 import { NamedCode } from './named-code'
-import { ShownParts } from './shown-parts'
+import { ProgramRules } from './program-rules'
+import { fitting, ShownParts } from './shown-parts'
 
 /** So much text is as far to go as one step from name to name; all fields of a type count. */
 const step = { function: 6000, value: 6000, type: 16_000 }
@@ -32,25 +33,40 @@ const isOfRequest = /(?:request|command|input|params|query)$/i
 const isBehind =
   /(?:^|[/_.-])(?:auth\w*|identity\w*|jwt\w*|json_?web_?token|secrets?|log(?:s|ger|ging)?|tracing|telemetry|metrics|migrations)(?=[/_.-]|$)/i
 
-/** Finds the code that tells what operations take and answer. */
+/** `get_current_user`, `requireAdmin`, `AuthGuard.canActivate` */
+const looksWho =
+  /auth(?!or)|user|permission|require|protect|guard|verif|can_?activate|token|session|role|api_?key/i
+/** As much of the middleware is shown beside all else. */
+const mostGuards = 3000
+
+/** Finds the code that tells what operations take and answer, and who may call them. */
 class HandlerSources {
   readonly #excerpts: Excerpts
   readonly #named: NamedCode
   readonly #distances = new Distances()
+  readonly #rules: ProgramRules
 
   constructor(tracer: Tracing) {
     this.#excerpts = new Excerpts(tracer.program)
     this.#named = new NamedCode(tracer, this.#excerpts)
+    this.#rules = new ProgramRules(tracer.program)
   }
 
   /**
    * The handler, and below it the types, values and functions that it names, then what those name, each after a line with
-   * its place: first what leads to the open parts of the contract. What runs before the handler comes last.
+   * its place: first what leads to the open parts of the contract. What runs before the handler comes last, with what
+   * holds for all operations.
    *
+   * @param guards what stands before its router
    * @param helpers what the program calls on the way to the answer
    * @param room the most characters
    */
-  of(route: Route, helpers: Contract['helpers'], room: number, open: OpenParts): string {
+  of(
+    { route, guards }: Pick<FoundRoute, 'route' | 'guards'>,
+    helpers: Contract['helpers'],
+    room: number,
+    open: OpenParts,
+  ): string {
     const functions = this.#byName(helpers)
     const isForIt = isBehind.test(route.module.path)
     const detour = (part: Part) =>
@@ -76,7 +92,8 @@ class HandlerSources {
       }
     }
     for (const [at, part] of this.#start(route).entries()) wait(part, at / 100)
-    for (const part of this.#around(route)) wait(part, 2)
+    // `self.get_serializer()` is made of what the class says.
+    for (const part of this.#around(route)) wait(part, /\bserializer_class\b/.test(part.text) ? 0.5 : 2)
     follow()
     // What is called without being named: what a framework finds by itself, and middleware, which may read a request.
     for (const part of [...functions.values()].flat()) {
@@ -86,7 +103,22 @@ class HandlerSources {
     }
     follow()
     if (last) shown.add(last)
-    return [shown.text, ...this.#named.definitions.writing(route.module)].join('\n\n')
+    const before = this.#asking([...guards, ...route.handlers.slice(0, -1)], functions)
+    const unseen = before.filter(({ text }) => !shown.text.includes(text))
+    return [
+      shown.text,
+      ...fitting(unseen, Math.min(room, mostGuards)),
+      ...this.#rules.above(route),
+      ...this.#rules.near(route.module),
+    ].join('\n\n')
+  }
+
+  /** Middleware, and what is called that may look who is asking. */
+  #asking(guards: readonly Value[], functions: ReadonlyMap<string, Part[]>): Part[] {
+    const before = guards
+      .flatMap(allOf)
+      .flatMap((one) => (one.is === 'function' ? [this.#excerpts.callable(one.scope.module, one.code)] : []))
+    return [...before, ...[...functions].flatMap(([name, parts]) => (looksWho.test(name) ? parts : []))]
   }
 
   #byName(helpers: Contract['helpers']): ReadonlyMap<string, Part[]> {

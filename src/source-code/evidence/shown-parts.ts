@@ -69,8 +69,18 @@ export class ShownParts {
   }
 
   get text(): string {
-    return this.#parts
-      .map(({ module, line, text }, at) => (at === 0 ? text : `--- ${module.path}:${line} ---\n${text}`))
-      .join('\n\n')
+    return this.#parts.map((part, at) => (at === 0 ? part.text : placed(part))).join('\n\n')
   }
+}
+
+const placed = ({ module, line, text }: Part): string => `--- ${module.path}:${line} ---\n${text}`
+
+/** Those of some parts that fit into so many characters, each whole and once. */
+export function fitting(parts: readonly Part[], most: number): string[] {
+  let left = most
+  return [...new Set(parts.map(placed))].filter((text) => {
+    const fits = text.length <= left
+    if (fits) left -= text.length
+    return fits
+  })
 }

@@ -49,7 +49,7 @@ export class Marks {
   constructor(
     private readonly tracer: Tracing,
     private readonly module: Module,
-    type?: TypeCode,
+    readonly type?: TypeCode,
   ) {
     const self: Value | undefined = type && { is: 'type', code: type, module, statics: new Map() }
     this.scope = self ? new Scope(module, module.scope, self) : module.scope

@@ -94,7 +94,9 @@ function dataOf(value: Value | undefined, depth = 0): unknown {
 const asText: Native = ({ args: [value = unknown] }) => {
   const one = oneOf(value)
   const data = one.is === 'outside' && one.path === 'json.text' ? dataOf(one.data as Value) : undefined
-  return data === undefined ? value : text(JSON.stringify(data))
+  if (data !== undefined) return text(JSON.stringify(data))
+  // `string(pem.EncodeToMemory(block))`
+  return one.is === 'outside' && one.data === undefined && one.path.endsWith('()') ? shaped(string) : value
 }
 
 /** The request address, if it has path parameters. */

@@ -24,15 +24,16 @@ import { basic } from './python'
 type Named = Call['named']
 
 /** `pydantic = "^1.10"`, and a program that still says things as version 1 had them */
-const isFirstVersion = once(({ program }: Tracing): boolean => {
+export const isFirstVersion = once(({ program }: Tracing): boolean => {
   for (const [path, text] of program.settings) {
     if (!/(?:pyproject\.toml|requirements\.txt|Pipfile)$/.test(path)) continue
-    const said = /^\W*pydantic(?:\[[^\]]*\])?\W*?([<=~^>]=?=?[^\n]*)/im.exec(text)?.[1]
-    if (said) return /^(?:[=~^]=?=?\W*1\b|[^\n]*<\s*=?\s*(?:2\b|1\.))/.test(said)
+    const said = /^\W*pydantic\b(?![-_])([^\n]*)/im.exec(text)?.[1]?.replace(/\[[^\]]*\]/g, '')
+    const version = /\d+/.exec(said ?? '')?.[0]
+    if (said && version) return /<\s*=?\s*[12]\b/.test(said) || (version === '1' && !said.includes('>'))
   }
   const isOld = /^from pydantic import [^\n]*\b(?:validator|root_validator|BaseSettings)\b/m
   const isNew =
-    /^from pydantic import [^\n]*\b(?:field_validator|model_validator|ConfigDict)\b|\.model_dump\(/m
+    /^from pydantic import [^\n]*\b(?:field_validator|model_validator|ConfigDict)\b|\.model_dump\(|\bpydantic_settings\b/m
   const texts = program.paths.flatMap((path) =>
     path.endsWith('.py') ? (program.excerpt(path, 1, Number.POSITIVE_INFINITY) ?? '') : [],
   )
@@ -56,7 +57,9 @@ const validated: Native = ({ self, args: [data = unknown] }) => {
 /** `user.model_dump(exclude={'password'})` */
 const dumped: Native = ({ self = unknown, named, tracer }) => {
   const isWhole = [...named.keys()].every((name) => /^(?:mode|by_alias)$/.test(name))
-  if (isWhole && (isTrue(named.get('by_alias')) || !isRenamed(tracer, self))) return self
+  // A copy, of which the program may change parts.
+  if (isWhole && (isTrue(named.get('by_alias')) || !isRenamed(tracer, self)))
+    return { is: 'object', members: new Map(), like: [self] }
   const schemas = schemasOf(tracer)
   const left = leftOf(tracer, self, schemas.ofValue(self), named)
   return left ? shaped(left) : unknown

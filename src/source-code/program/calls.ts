@@ -361,13 +361,18 @@ export class Calls {
     }
     const name = to && call.module.language === 'go' ? lastOf(to.path) : ''
     this.tracer.contract.isChecked ||= /valid/i.test(name)
-    const read = readsBody.test(name) ? this.native('http.Request.read', call) : undefined
+    const read = readsBody.test(name)
+      ? this.native('http.Request.read', { ...call, self: to?.self ?? call.self })
+      : undefined
     const written = writesJson.test(name) ? this.natives.get('http.ResponseWriter.write')?.(call) : undefined
     if (read ?? written) return read ?? written!
     const { contract } = this.tracer
     const whole = call.args.filter(
       (one) => one.is === 'outside' && contract.handed.has(one.path) && !this.#isPlain(one, call),
     )
+    // `pages.FromRequest(r)`
+    if (call.module.language === 'go' && whole.length > 0 && readsQuery.test(to?.path ?? ''))
+      contract.query.isPassedOn = true
     if (whole.length > 1) {
       contract.isHandedOn = true
       contract.handedTo.add(to?.path ?? '')
@@ -1019,6 +1024,8 @@ const answersError =
 /** `httpjson.Decode(r, &order)`, `web.BindAndValidate(c, &order)` */
 const readsBody =
   /^(?:Decode|(?:Should|Must)?Bind|Read|Parse|Unmarshal)(?:And[A-Z]\w+|\w*(?:JSON|Json|Body))?$/
+/** What such functions of packages look for in an address, their names don't tell. */
+const readsQuery = /pag(?:e|ing|ina)|quer(?:y|ies)|filter|sort|search/i
 const fills = /(?:unmarshal|decode|parse|bind|load|read|scan|fill|assign|merge|env|config)\w*$/i
 
 /** Code that receives a Java object may set more of its members. */

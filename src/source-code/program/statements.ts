@@ -439,6 +439,8 @@ export class Statements {
   #isNone(one: Expression, scope: Scope): boolean | undefined {
     const value = this.tracer.evaluate(one, scope)
     if (value.is === 'function' || value.is === 'type') return false
+    if (value.is === 'list' && value.isSure) return false
+    if (value.is === 'constant' && value.isSure) return value.value === null
     if (!this.tracer.isSettled(one, scope)) return undefined
     if (value.is === 'constant') return value.value === null
     return value.is === 'list' || value.is === 'text' || (value.is === 'object' && !value.type && !value.like)

@@ -6,7 +6,7 @@ import { untoldResponse } from '../../codescan/model/gaps'
 import type { ScanMedia, ScanOperation, ScanProject, ScanResponse } from '../../codescan/model/records'
 import { groupBy } from '../../openapi/import/group-by'
 import { validateOpenApiDocument } from '../../openapi/validate/validate-document'
-import { holdsUnknown, isEmpty, saysOnlyObject } from '../types/left-open'
+import { holdsUnknown, isBareEnvelope, isEmpty, saysOnlyObject } from '../types/left-open'
 import type { DocumentedOperation, OwnDocument } from './own-documents'
 
 // What the code leaves open, a document of the program's own may say. Where both speak, the code is right; a document
@@ -72,8 +72,6 @@ function paired(
 }
 
 const isGood = ({ statusCode }: { statusCode: string }) => /^(?:[23]|default$)/.test(statusCode)
-/** Hasty documentation says `200: OK` of everything: what comes with that, it doesn't tell. */
-const isTelling = (one: ScanResponse) => isGood(one) && (one.content ?? /^(?:204|3)/.test(one.statusCode))
 const isQuery = (one: JsonObject) => one.in === 'query'
 
 class Filling {
@@ -127,7 +125,7 @@ class Filling {
     const closed = new Set<string>()
     const isOpen = (gap: string) => operation.gaps.includes(gap)
     const filled = { ...operation }
-    if (isOpen('response-unknown') && said.responses.some(isTelling)) {
+    if (isOpen('response-unknown') && said.responses.some(this.#isTelling)) {
       const known = operation.responses.filter(({ statusCode }) => statusCode !== untoldResponse.statusCode)
       const others = said.responses.filter(
         (one) => !known.some(({ statusCode }) => statusCode === one.statusCode),
@@ -167,6 +165,16 @@ class Filling {
     }
     const gaps = operation.gaps.filter((gap) => !closed.has(gap))
     return { ...filled, gaps, confidence: gaps.length === 0 ? 'high' : operation.confidence }
+  }
+
+  /** Hasty documentation says `200: OK` of everything, `string` or `{ code, msg }`: what comes with that, it doesn't tell. */
+  #isTelling = (one: ScanResponse): boolean =>
+    isGood(one) &&
+    (one.content ? !one.content.some((media) => this.#isHasty(media)) : /^(?:204|3)/.test(one.statusCode))
+
+  #isHasty({ mediaType, schema }: ScanMedia): boolean {
+    const said = this.#resolved(recordOf(schema))
+    return isBareEnvelope(said) || (/json/.test(mediaType) && canonicalJson(said) === '{"type":"string"}')
   }
 
   /** Who may call it, as far as the document names the way. */

@@ -577,7 +577,7 @@ class Findings {
       handler && above ? this.program.excerpt(handler.scope.module.path, above, handler.code.line) : ''
     const words = [added, marks, source, ...contract.called]
     const { helpers } = contract
-    this.#sources.set(reference, (open, room) => handlerSources(tracer).of(route, helpers, room, open))
+    this.#sources.set(reference, (open, room) => handlerSources(tracer).of(found, helpers, room, open))
     this.#surroundings.set(operation, {
       added,
       words: words.join('\n'),

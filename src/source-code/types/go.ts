@@ -1,6 +1,6 @@
 import type { JsonObject } from '../../base/record'
 import type { Field } from '../code'
-import { allOf, constant, shaped, type Value } from '../program/values'
+import { allOf, constant, hasHole, shaped, type Value } from '../program/values'
 import {
   anyObject,
   anything,
@@ -20,6 +20,7 @@ import {
   textArgument,
 } from './basics'
 import { allWritten } from './given'
+import { goResult } from './go-results'
 import type { TypeRules } from './rules'
 
 /** What a field is called in JSON, in a query or a form; undefined for one that is left out. */
@@ -102,7 +103,9 @@ function marshalled(value: Value): Value | undefined {
     if (one.is === 'outside' && one.path === 'json.text') return [one.data as Value]
     if (one.is === 'constant' && one.value === null) return []
     if (one.is !== 'text') return [undefined]
-    return one.text === 'null' ? [constant(null)] : one.text.startsWith('"') ? [] : [undefined]
+    if (one.text === 'null') return [constant(null)]
+    // `[]byte(`"` + key + `"`)` is any text.
+    return one.text.startsWith('"') ? (hasHole(one.text) ? [shaped(string)] : []) : [undefined]
   })
   const choice = texts.length > 0 ? [shaped({ ...string, enum: [...new Set(texts)] })] : []
   const all = [...choice, ...said]
@@ -127,6 +130,7 @@ const row = struct({
 })
 
 export const goTypes: TypeRules = {
+  gives: goResult,
   writer: [
     { method: 'MarshalJSON', gives: marshalled, says: marshalledAs },
     { method: 'MarshalText', says: () => string },

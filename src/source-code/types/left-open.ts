@@ -80,3 +80,12 @@ export const saysOnlyObject = ({ type, properties, additionalProperties, allOf, 
   type === 'object' &&
   !(properties ?? allOf ?? anyOf ?? oneOf) &&
   (additionalProperties === undefined || additionalProperties === true)
+
+const saysHow =
+  /^(?:code|status(?:_?code)?|msg|message|success|ok|error|err_?(?:msg|code)|(?:request|trace)_?id|time(?:stamp)?)$/i
+
+/** `{ code, msg }`: what comes with it stands elsewhere. */
+export const isBareEnvelope = ({ properties }: JsonObject): boolean => {
+  const names = Object.keys(recordOf(properties))
+  return names.length > 0 && names.every((name) => saysHow.test(name))
+}

@@ -86,6 +86,10 @@ function computedField({ name, returns, marks, doc }: FunctionCode): Field[] {
   ]
 }
 
+/** `note: str | None` is `note: str | None = None`. */
+const withoutNeed = (field: Field): Field =>
+  field.type?.is === 'nullable' && !field.value ? { ...field, value: { is: 'constant', value: null } } : field
+
 /** A part of a long list, with how many there are and where in it this stands. */
 const pageOf = (place: Record<string, JsonObject>) => (of: JsonObject) => {
   const properties = { items: { type: 'array', items: of }, total: integer, ...place }
@@ -140,7 +144,10 @@ export const pythonTypes: TypeRules = {
       ? 'rest_framework.serializers.ModelSerializer'
       : undefined,
   // `@computed_field` stands above a property that is written like any field.
-  written: ({ fields, methods }) => [...fields, ...methods.flatMap(computedField)],
+  written: (owner, { lacksNulls }) => [
+    ...(lacksNulls && owner.bases.length > 0 ? owner.fields.map(withoutNeed) : owner.fields),
+    ...owner.methods.flatMap(computedField),
+  ],
   readsOtherwise,
   takesMore,
   writtenAs: heldAlone,

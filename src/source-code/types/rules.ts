@@ -29,12 +29,14 @@ export interface TypeRules {
   hides?(owner: TypeCode, spelling: string | undefined): readonly string[]
   /** How the names of all fields are spelled in JSON, where their type says it. */
   spelling?(owner: TypeCode, isSent?: boolean): string | undefined
+  /** What a function gives back that isn't here, by its path: `hex.EncodeToString()`. */
+  gives?(path: string): JsonObject | undefined
   /** The usual name of a field in JSON, where the code sets none. */
   usual?(name: string): string
   /** What stands for a choice of an enumeration. */
   choice(field: Field, owner: TypeCode, habits: Habits): string | number | undefined
   /** The type of all choices, where what stands for them can't be told. */
-  chosen?(owner: TypeCode): Type | undefined
+  chosen?(owner: TypeCode, habits: Habits): Type | undefined
   /** The method by which a type writes itself; an open one writes a text, others give what is written. */
   writer?: Writer | readonly Writer[] | ((owner: TypeCode) => Writer | readonly Writer[] | undefined)
   /** The type that all values of this one are turned into before they are written. */
@@ -104,8 +106,12 @@ export interface Habits {
   omits?: Omits | undefined
   /** Schemas that replace those of some types within an object, by the names of the types. */
   instead?: Record<string, JsonObject>
-  /** Java: also fields without a getter may be written. */
+  /** Python: requests may leave out what may be null, as pydantic 1 had it. */
+  lacksNulls?: boolean
+  /** Also fields without a getter may be written. */
   hasAllFields?: boolean
+  /** C#: Newtonsoft's package writes, with marks of its own; `false` if it surely doesn't. */
+  isNewtonsoft?: boolean
   /** Java: getters say nothing. */
   hasOnlyFields?: boolean
   /** Java: what other classes say of types that have no annotations, by the names of these. */

@@ -283,6 +283,10 @@ function httpRequest(way: Way, { method, path }: Asked, context: Thing): Of<'obj
         return found ? listOf(found, lost) : listOf(unknown, unknown)
       }),
       Cookies: native(() => listOf()),
+      FormFile: native(([name]) => {
+        const found = way.read('body', textIn(name))
+        return isMissing(found) ? listOf(missing, missing, lost) : listOf(unknown, unknown, unknown)
+      }),
       FormValue: query(way),
       PostFormValue: query(way),
       Form: objectOf({ Get: query(way), Has: query(way), '...': unknown }),
@@ -355,6 +359,10 @@ function frameworkContext(way: Way, asked: Asked, name: string, kept: Kept): Of<
       return found ? listOf(found, lost) : listOf(unknown, unknown)
     }),
     Cookies: native(([one]) => cookieOf(way, one) ?? unknown),
+    FormFile: native(([name]) => {
+      const found = way.read('body', textIn(name))
+      return isMissing(found) ? listOf(missing, lost) : listOf(unknown, unknown)
+    }),
     ...Object.fromEntries(
       'Query DefaultQuery QueryParam FormValue PostForm'.split(' ').map((one) => [one, query(way)]),
     ),

@@ -1,8 +1,9 @@
 import { type Field, named, type Type } from '../../code'
 import { sessionCookie } from '../../libraries/script-sessions'
+import { fitting } from '../../program/fitting-pattern'
 import type { Tracing } from '../../program/natives'
 import { once } from '../../program/once'
-import { oneOf, type Scope, typedIn } from '../../program/values'
+import { oneOf, plainTextOf, type Scope, typedIn } from '../../program/values'
 import { End, Thrown } from '../../sign-in/anonymous/ends'
 import { errorOf } from '../../sign-in/anonymous/foreign'
 import { callText, isAmong } from '../../sign-in/anonymous/texts'
@@ -20,6 +21,7 @@ import {
   plain,
   something,
   type Thing,
+  tested,
   textIn,
   unknown,
 } from '../../sign-in/anonymous/things'
@@ -249,6 +251,7 @@ function fill(way: Way, one: Of<'object'>, lacks: boolean, path: string): void {
       : undefined
 }
 
+const compiles = /^regexp\.(?:Must)?Compile(?:POSIX)?\(\)$/
 const ofTexts = /^(?:strings|bytes|path|filepath|url|base64\.\w+|hex)\./
 const asksText = /\.(?:Has(?:Prefix|Suffix)|Contains\w*|EqualFold|Equal)$/
 const converts = /^(?:strconv\.(?:Atoi|Parse\w+)|time\.Parse\w*)$/
@@ -307,6 +310,12 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
     return first.is === 'plain'
       ? callText(String(first.value ?? ''), path.split('.').at(-1)!, args.slice(1))
       : undefined
+  }
+  // `free.MatchString(r.URL.Path)`
+  const pattern = to?.self?.is === 'outside' && compiles.test(to.self.path) ? to.self.args?.[0] : undefined
+  if (pattern && /\.Match(?:String)?$/.test(path)) {
+    const [said, text] = [plainTextOf(pattern), textIn(first)]
+    if (said !== undefined && text !== undefined) return tested(fitting(said)?.(text))
   }
   // An empty text is no number and no time.
   if (converts.test(path) && args.some(isMissing)) return listOf(missing, lost)

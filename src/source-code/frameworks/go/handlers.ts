@@ -160,18 +160,45 @@ const typeNameOf = (value: Value): string => {
   return typed?.type.is === 'named' ? typed.type.name : ''
 }
 
-/** `httpjson.Decode(r, &order)`: whatever package reads a body into something, that says what it is. */
-const readByOthers: Native = ({ tracer, args }) => {
+/** `c`, `app.With(c).Checked()` */
+function holdsRequestIn(value: Value | undefined, depth = 0): boolean {
+  const one = oneOf(value)
+  if (holdsRequest.test(one.is === 'outside' ? one.path : typeNameOf(one))) return true
+  return (
+    one.is === 'outside' &&
+    depth < 8 &&
+    ((one.args ?? []).some((arg) => holdsRequestIn(arg, depth + 1)) || holdsRequestIn(one.self, depth + 1))
+  )
+}
+
+/** `httpjson.Decode(r, &order)`: whatever package reads a request into something, that says what it is. */
+const readByOthers: Native = (call) => {
+  const { tracer, args, self } = call
   const { contract } = tracer
   const from = args.findIndex((one) => holdsRequest.test(one.is === 'outside' ? one.path : typeNameOf(one)))
   const into = args.slice(from + 1).find((one) => /^(?:instance|object)$/.test(oneOf(one).is))
-  if (from < 0 || !into || contract.bodyTypes.size > 0) return undefined
+  if ((from < 0 && !holdsRequestIn(self)) || !into || contract.bodyTypes.size > 0) return undefined
+  for (const [tag, place] of places) bindFields(call, into, tag, contract[place])
   if (!takesForm(contract)) {
-    bindFields({ tracer }, into, 'form', contract.query)
+    for (const tag of ['form', 'query']) bindFields(call, into, tag, contract.query)
     return undefined
   }
-  readInto({ is: 'input', input: contract.bodyAs('application/json') }, into)
+  // A struct of which all comes with the address has nothing for a body.
+  if (!isOfAddress(tracer, into)) readInto({ is: 'input', input: contract.bodyAs('application/json') }, into)
   return unknown
+}
+
+const places = [
+  ['uri', 'path'],
+  ['param', 'path'],
+  ['header', 'header'],
+] as const
+
+function isOfAddress({ meanings }: Call['tracer'], into: Value): boolean {
+  const one = oneOf(into)
+  const typed = one.is === 'instance' ? one.typed : one.is === 'object' ? one.type : undefined
+  const fields = (typed && fieldsIn(meanings.of(typed))) ?? []
+  return fields.length > 0 && fields.every((field) => markOf(field, 'uri', 'param') && !markOf(field, 'json'))
 }
 
 /** `server.JSON(w, http.StatusOK, user)`: whatever package writes it, the status says which of them is the answer. */

@@ -2,7 +2,7 @@ import { isRecord, type JsonObject, recordOf } from '../../../base/record'
 import { templateNames } from '../../../openapi/path-template'
 import type { Field, FunctionCode, Mark, Parameter, Type, TypeCode } from '../../code'
 import { jsonText } from '../../libraries/java-json'
-import type { Reply, SignIn } from '../../program/contract'
+import type { Contract, Reply, SignIn } from '../../program/contract'
 import { heldBy, wrappedBy } from '../../program/holding'
 import type { Meaning } from '../../program/meanings'
 import type { Tracing } from '../../program/natives'
@@ -40,7 +40,9 @@ import { adviceGives, areWrapped } from './answer-wraps'
 import { resolved, resolverFor } from './argument-resolvers'
 import { asyncResponse, resumed } from './async-answers'
 import { bindingOf } from './bound-fields'
+import { isConverted } from './converters'
 import { documentedBy } from './documented'
+import { fieldsRead } from './fields-read'
 import { annotated } from './filter-outcomes'
 import { areWatched, letsIn } from './filters'
 import { handlerAlone, isToldErrors } from './handler-guard'
@@ -61,6 +63,8 @@ export interface Argument {
   /** Its name is a constant of a package. */
   isHidden?: boolean
   isOptional?: boolean
+  /** Fields of an object that requests can't fill. */
+  closed?: readonly string[]
 }
 
 /** What an annotation calls a parameter. */
@@ -135,6 +139,7 @@ export function readMethod(
   const later: Value[] = []
   resumed.set(tracer, later)
   const returned = tracer.call(method, args, module)
+  forgetUnread(contract, code)
   const isLater = later.length > 0
   const value = isLater ? eitherOf(later) : returned
   // `response.setStatus(201); return car`
@@ -229,6 +234,21 @@ export function readMethod(
   if (documented.body && holdsUnknown(schemasOf(tracer).ofInput(contract.body), schemasOf(tracer)))
     contract.body.schema = documented.body
   noteDocumented(contract, schemasOf(tracer), documented.answers)
+}
+
+/** What runs before each handler of a controller and reads the request, too: `@ModelAttribute Car car(@PathVariable Long id)` */
+export function readBefore(
+  reading: Reading,
+  type: TypeCode,
+  method: Located<'function'>,
+  dialect: Dialect,
+): void {
+  const { module } = method.scope
+  const marks = new Marks(reading.tracer, module, type)
+  const args = method.code.parameters.map((parameter) =>
+    argumentFor(reading, marks, parameter, method, dialect, undefined),
+  )
+  reading.tracer.call(method, args, module)
 }
 
 /** `@RequestBody Map<String, Price> prices`: where the code looks for no names in it, its type says what there is. */
@@ -414,7 +434,13 @@ function argumentFor(
   const isOfPage = dialect.isOfPages === true && contract.method === 'POST'
   const isForm = said.from === 'query' && (isOfPage || consumes === 'application/x-www-form-urlencoded')
   const from = isForm ? 'form' : said.from
-  const schema = typed && (isOfText(from) || from === 'fields') ? schemas.inAddress(typed) : written
+  const isInAddress = isOfText(from) || from === 'fields'
+  const schema =
+    typed && isInAddress
+      ? isConverted(tracer, module.path, typed)
+        ? { type: 'string' }
+        : schemas.inAddress(typed)
+      : written
   const instance = typed ? tracer.instance(typed) : unknown
   const note = (input: Input): Value => {
     const { type: kind, ...rest } = isOfText(from) ? asText(schema, schemas) : schema
@@ -483,13 +509,14 @@ function argumentFor(
       const sent = isSent ? contract.bodyAs(formOf(contract)) : contract.query
       if (properties.length === 0) return note(sent.get(name))
       const binding = typed && bindingOf(tracer, typed)
+      const own = new Map<string, string[]>()
       const meaning = typed && tracer.meanings.of(typed)
       const type = meaning?.is === 'defined' ? meaning.code : undefined
       const asked = askedIn(whole, groupsChecked(tracer, marks, parameter))
       for (const [one, property] of properties) {
         if (property.readOnly === true) continue
         const field = type ? fieldBehind(type, one) : one
-        if (binding?.isBound(field) === false) continue
+        if (binding?.isBound(field) === false || said.closed?.includes(field)) continue
         // `/cars/{id}` fills the `id` of an object, too.
         if (templateNames(reading.route.path).includes(field)) {
           contract.path.get(field).schema = property
@@ -497,12 +524,18 @@ function argumentFor(
         }
         const inner = partsOf(property, schemas)
         for (const [name, part] of inner ?? []) sent.get(`${field}.${name}`).schema = part
+        own.set(
+          field,
+          (inner ?? []).map(([name]) => `${field}.${name}`),
+        )
         if (inner) continue
+        own.set(field, [field])
         const input = sent.get(field)
         input.schema = property
         const isNeeded = asked.includes(one) || binding?.isNeeded(field)
         if (isNeeded && !isToldErrors(method.code, parameter)) input.required = true
       }
+      filled.set(contract, [...(filled.get(contract) ?? []), { parameter, sent, names: own }])
       return instance
     }
     default: {
@@ -511,6 +544,26 @@ function argumentFor(
       return name === 'HttpServletResponse' ? servletResponse : instance
     }
   }
+}
+
+/** Objects that a request has filled field by field, with what each field is called there. */
+const filled = new WeakMap<Contract, { parameter: Parameter; sent: Input; names: Map<string, string[]> }[]>()
+
+/** Takes out fields that a handler never looks at. */
+function forgetUnread(contract: Contract, code: FunctionCode): void {
+  const kept = new Set<string>()
+  const dropped: [Input, string][] = []
+  for (const { parameter, sent, names } of filled.get(contract) ?? []) {
+    const read = fieldsRead(contract, code, parameter)
+    const fields = new Set([...names.keys()].map((one) => one.toLowerCase()))
+    // What is no field may look at any.
+    const isAll = !read || [...read].some((one) => !fields.has(one))
+    for (const [field, all] of names)
+      for (const name of all)
+        if (isAll || read.has(field.toLowerCase()) || sent.get(name).required) kept.add(name)
+        else dropped.push([sent, name])
+  }
+  for (const [sent, name] of dropped) if (!kept.has(name)) sent.members.delete(name)
 }
 
 const isOfForm = (consumes: string | undefined) => /form/.test(consumes ?? '')

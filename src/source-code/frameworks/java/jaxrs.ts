@@ -63,7 +63,6 @@ function readAll(tracer: Tracing, named: readonly Module[]): void {
   readShiroFiles(tracer)
   readSecurityFiles(tracer)
   const prefixOf = rootPaths(tracer, modules)
-  const asking = clientsIn(tracer, modules)
   for (const module of modules) {
     const marks = new Marks(tracer, module)
     for (const { code: written } of module.types.values()) {
@@ -73,8 +72,8 @@ function readAll(tracer: Tracing, named: readonly Module[]): void {
       const isBean = bean !== undefined && code.sort === 'class' && !saysPlace(tracer, code, module)
       const path = marks.find(code, 'Path') ?? (promised || isBean ? saying('Path', '') : undefined)
       if (!path || (code.sort === 'interface' && isMarkedBelow(tracer, code))) continue
-      // It asks another server.
-      const isClient = asking.has(code.name) && code.sort === 'interface' && !answering(tracer, code)
+      // What nobody does here asks another server, or tells others how to ask this one.
+      const isClient = code.sort === 'interface' && !promised && !isDone(tracer, code.name)
       if (isClient || marks.find(code, 'RegisterRestClient')) continue
       noteHandlers(tracer, code, module)
       const router = Routers.of(tracer).make(style, true)
@@ -91,17 +90,17 @@ function readAll(tracer: Tracing, named: readonly Module[]): void {
   }
 }
 
-/** `RestClientBuilder.newBuilder().baseUri(shop).build(Cars.class)`: what the program asks others by. */
-function clientsIn({ program }: Tracing, modules: readonly Module[]): ReadonlySet<string> {
-  const texts = modules.map(({ path }) => program.excerpt(path, 1, Number.POSITIVE_INFINITY))
-  return new Set(
-    texts.flatMap((text) =>
-      makesClient.test(text) ? Array.from(text.matchAll(clientMade), ([, name]) => name!) : [],
-    ),
-  )
-}
-const makesClient = /\b(?:\w*RestClientBuilder|ResteasyWebTarget|JAXRSClientFactory|WebResourceFactory)\b/
-const clientMade = /\b(?:build|proxy|create|newResource)\([^;()]*?\b(\w+)\.class\b/g
+/** Whether a class of the program does what an interface promises. */
+const isDone = (tracer: Tracing, name: string, depth = 0): boolean =>
+  tracer.program
+    .building('java', name)
+    .filter(({ path }) => !isTestFile(path))
+    .flatMap(({ types }) => [...types.values()])
+    .some(
+      ({ code }) =>
+        code.bases.some((base) => base.is === 'named' && base.name === name) &&
+        (code.sort === 'class' || (depth < 5 && isDone(tracer, code.name, depth + 1))),
+    )
 
 const contractWords: ContractWords = {
   verb: (method, path) => [saying(method), saying('Path', path)],

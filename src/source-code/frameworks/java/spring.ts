@@ -1,5 +1,13 @@
-import { type Expression, type FunctionCode, type Mark, named, type TypeCode } from '../../code'
+import {
+  type Expression,
+  type FunctionCode,
+  type Mark,
+  named,
+  type Parameter,
+  type TypeCode,
+} from '../../code'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
+import { once } from '../../program/once'
 import { isVague } from '../../program/vague'
 import {
   allOf,
@@ -15,7 +23,7 @@ import { each, markOf } from '../../types/basics'
 import { isEmpty } from '../../types/left-open'
 import { schemasOf } from '../../types/schemas'
 import type { Framework } from '../framework'
-import { Marks, meantIn, methodsOfType } from '../marks'
+import { Marks, meantIn, methodOf, methodsOfType } from '../marks'
 import { joinPaths, type Reading, Routers } from '../routes'
 import { statusOf } from '../status'
 import { answerAdvice, noteWraps } from './answer-wraps'
@@ -23,6 +31,7 @@ import { archivePlace } from './archives'
 import { settingsGiven } from './beans'
 import { type ContractWords, saying, withContract } from './contracts'
 import {
+  type Argument,
   type Built,
   built,
   builtIn,
@@ -30,11 +39,13 @@ import {
   leadsOn,
   nameIn,
   noteHandlers,
+  readBefore,
   readMethod,
   withStatus,
 } from './controllers'
 import { javaFilterPlaces, readWebFilters } from './filter-places'
 import { readSaFilters, springInterceptors } from './guards'
+import { isToldErrors } from './handler-guard'
 import { rootOf } from './jackson'
 import { laterValues } from './later-values'
 import { opensToAll, withMeanings, withMeaningsOf } from './marks'
@@ -118,8 +129,25 @@ function read(tracer: Tracing, module: Module): void {
     readSaFilters(tracer, code, module)
     readStart(tracer, code, module)
     noteWraps(tracer, code, module)
-    if (marks.find(code, 'ControllerAdvice', 'RestControllerAdvice')) noteHandlers(tracer, code, module)
+    if (marks.find(code, 'ControllerAdvice', 'RestControllerAdvice')) {
+      noteHandlers(tracer, code, module)
+      advices(tracer).push({ code, module })
+    }
   }
+}
+
+const advices = once((): { code: TypeCode; module: Module }[] => [])
+
+/** `@ModelAttribute("car") Car car(@PathVariable Long id)`, of a controller or for all of them, is asked before each handler. */
+function modelMethods(tracer: Tracing, type: TypeCode, module: Module): Located<'function'>[] {
+  const isForAll = ({ module: of }: { module: Module }) => goTogether(tracer.program, of.path, module.path)
+  return [{ code: type, module }, ...advices(tracer).filter(isForAll)].flatMap((one) =>
+    one.code.methods.flatMap((code) =>
+      markOf(code, 'ModelAttribute') && !code.marks.some(({ name }) => Object.hasOwn(mappings, name))
+        ? [methodOf(code, one.code, one.module)]
+        : [],
+    ),
+  )
 }
 
 /** Controllers, when all that the program says of them is known. */
@@ -203,6 +231,7 @@ function readController(
                 handlers: [method],
                 read: (reading) => {
                   noteConditions(reading, own, [around, mark])
+                  for (const one of modelMethods(tracer, type, module)) readBefore(reading, type, one, speaks)
                   readMethod(reading, type, method, speaks)
                   if (isSpared(tracer, method)) reading.contract.isWatched = false
                   else noteSecurity(reading)
@@ -296,8 +325,13 @@ const dialect: Dialect = {
     )
     const type = parameter.type?.is === 'named' ? parameter.type.name : ''
     const required = oneOf(marks.named(mark, 'required'))
+    // `@Validated class Cars` has parameters checked, too.
+    const isChecked =
+      marks.type !== undefined &&
+      markOf(marks.type, 'Validated') !== undefined &&
+      parameter.marks.some(({ name }) => /^Not(?:Null|Blank|Empty)$/.test(name))
     const isOptional =
-      (required.is === 'constant' && required.value === false) ||
+      (required.is === 'constant' && required.value === false && !isChecked) ||
       marks.named(mark, 'defaultValue') !== undefined ||
       type === 'Optional' ||
       markOf(parameter, 'Nullable') !== undefined
@@ -321,7 +355,8 @@ const dialect: Dialect = {
       case 'RequestPart':
         return { from: 'file', ...said }
       case 'ModelAttribute':
-        return { from: 'fields' }
+        // A text isn't filled in field by field: it comes from a method of that name.
+        return schema.$ref ? objectSent(parameter, marks, reading) : { from: 'nothing' }
       case undefined:
         break
       default:
@@ -351,12 +386,47 @@ const dialect: Dialect = {
     // A number can't be null, and only a missing `boolean` is false.
     const isNumber = /^(?:int|long|double|float|short|byte|char)$/.test(type)
     const isNeeded = isNumber || parameter.marks.some(({ name }) => /^Not(?:Null|Blank|Empty)$/.test(name))
-    return { from: schema.$ref ? 'fields' : 'query', isOptional: !isNeeded }
+    return schema.$ref ? objectSent(parameter, marks, reading) : { from: 'query', isOptional: !isNeeded }
   },
   status: (_, code, marks) =>
     statusOf(marks.value(marks.find(code, 'ResponseStatus'), 'value', 'code')) ?? '200',
   consumes: (code, type, marks) => mediaOf(code, type, marks, 'consumes'),
   produces: (code, type, marks) => mediaOf(code, type, marks, 'produces'),
+}
+
+/** `Owner owner` is filled by a request, unless a method of the controller has found one and nothing is sent to change it. */
+function objectSent(parameter: Parameter, marks: Marks, { tracer, route }: Reading): Argument {
+  const type = parameter.type?.is === 'named' ? parameter.type.name : ''
+  const name =
+    marks.text(markOf(parameter, 'ModelAttribute'), 'value', 'name') ??
+    type.charAt(0).toLowerCase() + type.slice(1)
+  if (!marks.type) return { from: 'fields' }
+  const isFound = modelMethods(tracer, marks.type, route.module).some(
+    ({ code }) =>
+      marks.text(markOf(code, 'ModelAttribute'), 'value', 'name') === name ||
+      (code.returns?.is === 'named' && code.returns.name === type),
+  )
+  const [handler] = route.handlers
+  const isChanged =
+    (handler?.is === 'function' && isToldErrors(handler.code, parameter)) ||
+    markOf(parameter, 'Valid', 'Validated') !== undefined
+  if (isFound && !isChanged) return { from: 'nothing' }
+  return { from: 'fields', closed: closedFields(tracer, marks, route.module, name) }
+}
+
+/** `@InitBinder void bind(WebDataBinder binder) { binder.setDisallowedFields("id"); }` */
+function closedFields(tracer: Tracing, marks: Marks, module: Module, name: string): string[] {
+  return [{ code: marks.type!, module }, ...advices(tracer)].flatMap(({ code: type, module: of }) =>
+    type.methods.flatMap((code) => {
+      const mark = markOf(code, 'InitBinder')
+      const names = mark ? marks.paths(mark, 'value').filter(Boolean) : []
+      if (!mark || (names.length > 0 && !names.includes(name))) return []
+      const [, said = ''] =
+        /\.setDisallowedFields\(([^)]*)\)/.exec(tracer.program.excerpt(of.path, code.line, code.lastLine)) ??
+        []
+      return Array.from(said.matchAll(/"([^"]+)"/g), ([, one]) => one!)
+    }),
+  )
 }
 
 /** `Pageable page` is `?page=1&size=20&sort=name,desc`, unless settings call that otherwise. */

@@ -31,8 +31,8 @@ import { signInBy, signInWithHeader } from '../../sign-in/sign-ins'
 export interface Known {
   /** How users sign in to the guard of this name; without one, to the default guard. */
   signIn(tracer: Tracing, guard: string | undefined): SignIn
-  /** Whether this ability may be granted to guests. */
-  permitsGuests(tracer: Tracing, ability: string | undefined): boolean
+  /** Whether guests have this ability; undefined where something else decides about it. */
+  permitsGuests(tracer: Tracing, ability: string | undefined): boolean | undefined
   /** What middleware of a package does that a class of the program builds on. */
   above(tracer: Tracing, type: Located<'type'>): Guard
   /** Whether the route that is asked for has one of these names. */
@@ -224,8 +224,10 @@ function authOf(way: Way, known: Known, guard?: string): Thing {
 /** `$this->authorize('update', $order)`, `Gate::allows('update', $order)` */
 function permission(way: Way, known: Known, [ability]: readonly Thing[], isDemanded: boolean): Thing {
   if (way.incomplete) return something
+  const isForGuests = known.permitsGuests(way.tracer, textIn(ability))
+  if (isForGuests) return plain(true)
   userOf(way, known, undefined)
-  const isPermitted = known.permitsGuests(way.tracer, textIn(ability)) ? mayMiss : decided(false)
+  const isPermitted = isForGuests === undefined ? mayMiss : decided(false)
   return !isDemanded || way.decide(isPermitted) ? isPermitted : refuse()
 }
 

@@ -8,6 +8,6 @@ export const watchRequest = ({ handed }: Contract, request: string): void => voi
 /** What is read there can't be told. */
 export function noteHandedOn(contract: Contract): void {
   if (!contract.isShown) return
-  contract.isBodyElsewhere = true
-  contract.query.isPassedOn = true
+  if (/^(?:POST|PUT|PATCH)$/.test(contract.method)) contract.isBodyElsewhere = true
+  else contract.query.isPassedOn = true
 }

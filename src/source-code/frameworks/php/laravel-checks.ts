@@ -5,6 +5,7 @@ import { checked } from '../../program/shape'
 import { allOf, membersOf, oneOf, shaped, type Value } from '../../program/values'
 import { binary } from '../../types/basics'
 import type { Reading } from '../routes'
+import { type Prepared, unprepared } from './laravel-prepared'
 import { schemaOfRules, withMaps } from './laravel-rules'
 import { typeAt } from './laravel-tables'
 
@@ -38,11 +39,11 @@ function both(one: JsonObject, other: JsonObject): JsonObject {
   }
 }
 
-function lacking(schema: JsonObject, names: ReadonlySet<string>): JsonObject {
-  if (names.size === 0) return schema
+function lacking(schema: JsonObject, { own, filled }: Prepared): JsonObject {
+  if (own.size + filled.size === 0) return schema
   const { required, properties, ...rest } = schema
-  const left = listOf(required).filter((name) => !names.has(String(name)))
-  const isLeft = ([name]: [string, unknown]) => !names.has(name)
+  const left = listOf(required).filter((name) => !own.has(String(name)) && !filled.has(String(name)))
+  const isLeft = ([name]: [string, unknown]) => !own.has(name)
   return {
     ...rest,
     properties: Object.fromEntries(Object.entries(recordOf(properties)).filter(isLeft)),
@@ -51,20 +52,15 @@ function lacking(schema: JsonObject, names: ReadonlySet<string>): JsonObject {
 }
 
 /**
- * @param own the names of what the program puts there itself
+ * @param prepared what the program puts there itself
  * @param part the only member of a request that is checked, if it isn't all of it
  */
-export function checkedBy(
-  tracer: Tracing,
-  rules: Value,
-  own: ReadonlySet<string> = new Set(),
-  part?: string,
-): Value {
+export function checkedBy(tracer: Tracing, rules: Value, prepared = unprepared, part?: string): Value {
   const whole = withMaps(
     schemaOfRules(rules, (table, column) => typeAt(tracer, table, column)),
     tracer.program.namedByLanguage,
   )
-  const checkedAll = lacking(whole, own)
+  const checkedAll = lacking(whole, prepared)
   // `if ($request->has('key_id')) $this->validate(…)` asks for nothing where that isn't so.
   const { required, ...optional } = checkedAll
   const checkedPart = tracer.isCertain ? checkedAll : optional

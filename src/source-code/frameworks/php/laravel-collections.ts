@@ -13,6 +13,8 @@ import {
 } from '../../program/values'
 import { boolean, each, integer, number, string } from '../../types/basics'
 import { schemasOf } from '../../types/schemas'
+import { classOf } from '../marks'
+import { isModel } from './laravel-models'
 import { changed } from './laravel-queries'
 import { listOfTexts } from './laravel-rules'
 
@@ -62,6 +64,14 @@ const prepended: Native = ({ self = unknown, args }) => {
   const [value = unknown] = args
   const one = oneOf(self)
   return one.is === 'list' || name === undefined ? one : { ...object([[name, value]]), like: [one] }
+}
+
+/** `$order->only(['id', 'name'])` */
+export const chosen: Native = ({ self = unknown, args, tracer, module }) => {
+  const names = args.flatMap((one) => [...listOfTexts(one), ...[plainTextOf(one) ?? []].flat()])
+  const type = classOf(tracer, self)
+  if (names.length === 0 || !type || !isModel(tracer, type.code, type.module)) return undefined
+  return object(names.map((name) => [name, tracer.member(self, name, module)]))
 }
 
 export const modelCalls: Record<string, Native> = methodsOf(['any', 'list'], {

@@ -12,10 +12,13 @@ import {
   texts,
   type Value,
 } from '../../program/values'
+import { End } from '../../sign-in/anonymous/ends'
 import { judgeHandler, judgeMiddleware } from '../../sign-in/anonymous/judge'
+import { missing, objectOf, unknown } from '../../sign-in/anonymous/things'
 import { type Chain, handlers, waysThrough } from '../../sign-in/anonymous/ways'
 import { signInBy, signInWithCookie, signInWithHeader, signInWithQuery } from '../../sign-in/sign-ins'
-import { allMethods, classOf } from '../marks'
+import { each } from '../../types/basics'
+import { allMethods, classOf, methodOf } from '../marks'
 import type { Reading, Route } from '../routes'
 import { formRequest, type Known, laravelLanguage, laravelRequest } from './anonymous'
 import { noteForgery } from './laravel-forgery'
@@ -186,29 +189,56 @@ function ofPackage(tracer: Tracing, { path, args }: Standing): Guard {
   const asks = (by: SignIn): Guard => ({ does: 'asks', by })
   const user = () => asks(signInAt(tracer, undefined))
   if (/jwt/i.test(path)) return asks(signInBy('bearerAuth'))
-  if (name === 'Authenticate') return asks(signInAt(tracer, args[0]))
+  if (name === 'Authenticate') {
+    // `auth:web,api` takes what any of them does.
+    const or = args.slice(1).map((one) => signInAt(tracer, one))
+    return { ...asks(signInAt(tracer, args[0])), ...(or.length > 0 && { or }) }
+  }
+  // Of a package for OAuth: these look at the token of a program, or of its user.
+  if (/^(?:CheckClientCredentials\w*|CheckCredentials|CheckToken\w*|EnsureClientIsResourceOwner)$/.test(name))
+    return asks(signInBy('bearerAuth'))
   if (name === 'AuthenticateWithBasicAuth') return asks(signInBy('basicAuth'))
   if (/^(?:EnsureEmailIsVerified|RequirePassword)$/.test(name) || impliesUser.test(name)) return user()
-  if (name === 'Authorize') return permitsGuests(tracer, args[0]) ? { does: 'unknown' } : user()
+  if (name === 'Authorize') {
+    const isForGuests = permitsGuests(tracer, args[0])
+    return isForGuests === false ? user() : { does: isForGuests ? 'passes' : 'unknown' }
+  }
   if (name === 'ValidateSignature') return asks({ ...signInWithQuery('signature'), name: signedUrl })
   return { does: /^(?:Illuminate|Inertia)\\/.test(path) || letsAllPass.test(name) ? 'passes' : 'unknown' }
 }
 
-/** What policies permit, and whether that may be meant for all: `canSee(?User $user, Album $album)`. */
-const policies = once((tracer: Tracing): Map<string, boolean> => {
-  const all = new Map<string, boolean>()
+/** What policies permit, and whether guests are meant, too: `canSee(?User $user, Album $album)`. */
+const policies = once((tracer: Tracing): Map<string, boolean | undefined> => {
+  const all = new Map<string, boolean | undefined>()
   for (const path of tracer.program.paths) {
     const module = /Policy\.php$/.test(path) ? tracer.program.module(path) : undefined
     for (const { code } of module?.types.values() ?? []) {
-      for (const { name, parameters } of code.methods) {
-        const [user] = parameters
+      for (const method of code.methods) {
+        const [user] = method.parameters
         const isForAll = !user?.type || user.type.is === 'nullable' || user.value !== undefined
-        all.set(name, isForAll || all.get(name) === true)
+        const found = isForAll && permits(tracer, methodOf(method, code, module!))
+        // Several may decide about the same.
+        const isAgreed = !all.has(method.name) || all.get(method.name) === found
+        all.set(method.name, isAgreed ? found : undefined)
       }
     }
   }
   return all
 })
+
+/** What a policy says of a guest; undefined if it depends on what it is asked about. */
+function permits(tracer: Tracing, policy: Located<'function'>): boolean | undefined {
+  const ways = waysThrough(tracer, {
+    ...chainOf(tracer, policy, laravel),
+    handOver: (way) => ({
+      request: objectOf({}),
+      args: ({ code }) => code.parameters.map((_, at) => (at === 0 ? missing : unknown)),
+      answer: (given) => new End(way.decide(given) ? 'answered' : 'refused'),
+    }),
+  })
+  const [first, ...others] = new Set(ways.map(({ how }) => how))
+  return others.length === 0 && first !== 'open' ? first === 'answered' : undefined
+}
 
 /** `Gate::define('see', fn (?User $user) => …)` */
 const hasOpenGates = once(({ program }: Tracing): boolean =>
@@ -217,9 +247,12 @@ const hasOpenGates = once(({ program }: Tracing): boolean =>
   ),
 )
 
-const permitsGuests = (tracer: Tracing, ability: string | undefined): boolean =>
-  policies(tracer).get(ability ?? '') ??
-  (hasOpenGates(tracer) || (ability === undefined && [...policies(tracer).values()].includes(true)))
+function permitsGuests(tracer: Tracing, ability: string | undefined): boolean | undefined {
+  const all = policies(tracer)
+  if (ability !== undefined && all.has(ability)) return all.get(ability)
+  const mayPermit = ability === undefined && [...all.values()].some((one) => one !== false)
+  return hasOpenGates(tracer) || mayPermit ? undefined : false
+}
 
 const laravel: Known = {
   signIn: signInAt,
@@ -315,6 +348,15 @@ function methodsBeside(tracer: Tracing, { self }: Located<'function'>): Located<
 const putInside =
   /(?:->middleware|\bnew Middleware)\(\s*(\[[^\]]{0,500}\]|[^,()]{0,200})([^;]*?)(?=;|\bnew Middleware\b|$)/g
 
+/** What `$this->authorizeResource(Order::class)` asks for each method of a resource. */
+const abilities: Record<string, string> = {
+  index: 'viewAny',
+  show: 'view',
+  ...each('create store', 'create'),
+  ...each('edit update', 'update'),
+  destroy: 'delete',
+}
+
 /** The middleware that a controller puts before this one of its methods. */
 function ofController(tracer: Tracing, handler: Located<'function'>): string[] {
   const isAbout = ({ code }: Located<'function'>) =>
@@ -323,9 +365,13 @@ function ofController(tracer: Tracing, handler: Located<'function'>): string[] {
     .filter(isAbout)
     .flatMap((one) => {
       const source = sourceOf(tracer, one)
-      const found = [...source.matchAll(putInside)].flatMap(([, names = '', limits = '']) =>
-        holdsFor(limits, handler.code) ? namesIn(names) : [],
-      )
+      const ability = /->authorizeResource\(/.test(source) ? abilities[handler.code.name] : undefined
+      const found = [
+        ...(ability ? [`can:${ability}`] : []),
+        ...[...source.matchAll(putInside)].flatMap(([, names = '', limits = '']) =>
+          holdsFor(limits, handler.code) ? namesIn(names) : [],
+        ),
+      ]
       // `return ['auth', new Middleware('log')]`
       return one.code.name === 'middleware' ? [...found, ...namesIn(source.replace(putInside, ''))] : found
     })

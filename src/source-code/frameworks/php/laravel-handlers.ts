@@ -42,6 +42,7 @@ import { statusesOf } from './laravel-created'
 import { errorCalls } from './laravel-errors'
 import { noteAnswer, noteGuards, notePermission } from './laravel-guards'
 import { buildsOn, finders, keyOf, type Model, routeKeyOf } from './laravel-models'
+import { preparedIn, unprepared } from './laravel-prepared'
 import { answeredWith, resourceOf } from './laravel-resources'
 import { listOfTexts, mayBeMany, schemaOfRules } from './laravel-rules'
 import { typeAt } from './laravel-tables'
@@ -308,12 +309,11 @@ function noteRules({ tracer }: Reading, model: Model): void {
     one ? tracer.program.excerpt(one.scope.module.path, one.code.line, one.code.lastLine) : ''
   const [asking, rules] = [find('authorize'), find('rules')]
   if (asking) notePermission(tracer, asking)
-  // `$this->merge(['order_id' => $this->route('order')])`: that is validated, but not sent.
-  const found = sourceOf(find('prepareForValidation')).matchAll(/['"](\w+)['"]\s*=>\s*[^,\]]*->route\(/g)
-  const own = new Set(Array.from(found, ([, name]) => name!))
+  const preparing = find('prepareForValidation')
+  const prepared = preparing ? preparedIn(preparing.code) : unprepared
   // `validationData() { return $this->get('order'); }`: the rules hold for that part alone.
   const [, part] = /->(?:get|input|post|json)\(\s*['"](\w+)['"]/.exec(sourceOf(find('validationData'))) ?? []
-  if (rules) checkedBy(tracer, tracer.call(rules, [], rules.scope.module), own, part)
+  if (rules) checkedBy(tracer, tracer.call(rules, [], rules.scope.module), prepared, part)
   // `Hash::check($this->input('current_password'), …)`: what people need for this has no rule.
   for (const [, name] of sourceOf(asking).matchAll(/\$this->(?:input|post)\(\s*['"](\w+)['"]/g))
     inputNamed(tracer, name)
@@ -461,6 +461,12 @@ export const handlerCalls: Record<string, Native> = {
     float: typedInput({ type: 'number' }),
     boolean: typedInput({ type: 'boolean' }),
     date: typedInput(format('date')),
+    enum: (call) => {
+      const type = oneOf(call.args[1])
+      const schema = type.is === 'type' ? schemasOf(call.tracer).ofValue(type) : { type: 'string' }
+      return typedInput(schema)(call)
+    },
+    ...each('array collect', typedInput({ type: 'array' })),
     header: ({ tracer, args }) => {
       const name = plainTextOf(args[0])
       return name ? { is: 'input', input: tracer.contract.header.get(name) } : unknown

@@ -26,7 +26,7 @@ import {
   type Value,
 } from '../../program/values'
 import { boolean, each, integer } from '../../types/basics'
-import { schemasOf } from '../../types/schemas'
+import { schemasOf, withoutNull } from '../../types/schemas'
 import { allMethods, classOf, methodOf } from '../marks'
 import { around, mark, statusesOf } from './laravel-created'
 import { instanceOf, isModel, type Model } from './laravel-models'
@@ -150,10 +150,27 @@ export function resourceOf(tracer: Tracing, schema: JsonObject, typed?: Typed): 
   const meaning = typed && tracer.meanings.of(typed)
   const said = meaning?.is === 'defined' ? wrapOf(tracer, meaning) : undefined
   const name = said === undefined && !standAlone.in(tracer) ? 'data' : said
+  const beside = meaning?.is === 'defined' ? saidBeside(tracer, meaning) : undefined
+  const under = name ?? (beside ? 'data' : undefined)
   // What has such a part already isn't wrapped once more.
-  const isWrapped = name && Object.hasOwn(recordOf(schemasOf(tracer).resolved(schema).properties), name)
-  return name && !isWrapped ? wrapped(schema, name) : schema
+  const isWrapped = under && Object.hasOwn(recordOf(schemasOf(tracer).resolved(schema).properties), under)
+  const whole = under && !isWrapped ? wrapped(schema, under) : schema
+  return beside ? joinedWith(schemasOf(tracer).resolved(whole), beside) : whole
 }
+
+/** `with($request)` puts more beside what a resource holds: `return ['meta' => …]`. */
+function saidBeside(tracer: Tracing, type: Model): JsonObject | undefined {
+  const method = allMethods(tracer, type).find(({ code }) => code.name === 'with')
+  if (!method) return undefined
+  const schemas = schemasOf(tracer)
+  return schemas.resolved(schemas.ofValue(tracer.call(method, [unknown], method.scope.module)))
+}
+
+const joinedWith = (one: JsonObject, other: JsonObject): JsonObject => ({
+  ...one,
+  properties: { ...recordOf(one.properties), ...recordOf(other.properties) },
+  required: [...new Set([...listOf(one.required), ...listOf(other.required)])],
+})
 
 /** Only where it is the whole answer, a list of resources stands under `data`, with the numbers of its page beside it. */
 class Listed extends Shape {
@@ -196,13 +213,18 @@ function listed(
   return outside('laravel.Resources', { data: new Listed(shown, whole), each: item })
 }
 
+/** `new OwnerResource($this->whenLoaded('owner'))` is there only if that is. */
+const asThereAs = (shown: Value | undefined, made: Value): Value =>
+  shown && heldIfThere(shown) ? maybeThere(made) : made
+
 const collection: Native = ({ self = unknown, args, tracer }) => {
   // Before, the tables of models aren't complete.
   if (!tracer.contract.isAnswering) return unknown
   const one = oneOf(self)
   noteShown(tracer, self, tracer.itemsOf(args[0] ?? unknown)[0])
   const item = one.is === 'type' ? instanceOf(one) : unknown
-  return listed(tracer, { type: 'array', items: schemasOf(tracer).ofValue(self) }, args[0], item)
+  const shown = listed(tracer, { type: 'array', items: schemasOf(tracer).ofValue(self) }, args[0], item)
+  return asThereAs(args[0], shown)
 }
 
 /** `class OrderCollection extends ResourceCollection` shows each as `OrderResource` does. */
@@ -234,7 +256,7 @@ const ownCollection: Native = ({ self, args, tracer }) => {
   return listed(tracer, schemasOf(tracer).ofValue(value), args[0], item, made.type)
 }
 
-const conditions = 'when unless whenNotNull whenHas whenLoaded'
+const conditions = 'when unless whenNotNull whenHas whenLoaded whenAppended whenPivotLoaded whenPivotLoadedAs'
 /** What queries have worked out of others. */
 const workedOut = { whenCounted: integer, whenExistsLoaded: boolean }
 
@@ -244,6 +266,11 @@ const onCondition: Native = ({ tracer, self, args, module }) => {
   const name = then ? undefined : plainTextOf(first)
   const value = then ?? (name === undefined ? first : tracer.member(self ?? unknown, name, module))
   return maybeThere(value.is === 'function' ? tracer.call(value, [], module) : value)
+}
+
+const unlessNull: Native = (call) => {
+  const found = heldIfThere(onCondition(call) ?? unknown)
+  return found?.is === 'shaped' ? maybeThere(shaped(withoutNull(found.schema))) : maybeThere(found ?? unknown)
 }
 
 const merging = 'merge mergeWhen mergeUnless'
@@ -292,7 +319,7 @@ export const resources: Knowledge = {
   },
   members: { 'JsonResource.*': shownOf },
   calls: {
-    ...methodsOf(['any'], each(conditions, onCondition)),
+    ...methodsOf(['any'], { ...each(conditions, onCondition), whenNotNull: unlessNull }),
     ...Object.fromEntries(
       Object.entries(workedOut).map(([name, schema]): [string, Native] => [
         `any.${name}`,
@@ -325,7 +352,7 @@ export const resources: Knowledge = {
     ...each('JsonResource.make JsonResource.new', (({ tracer, self = unknown, args }) => {
       const one = oneOf(self)
       noteShown(tracer, self, args[0])
-      return one.is === 'type' ? around(instanceOf(one), args[0]) : unknown
+      return one.is === 'type' ? asThereAs(args[0], around(instanceOf(one), args[0])) : unknown
     }) as Native),
   },
 }

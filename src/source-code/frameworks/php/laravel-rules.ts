@@ -11,6 +11,7 @@ const kinds: Record<string, JsonObject> = {
   decimal: { type: 'number' },
   boolean: { type: 'boolean' },
   accepted: { type: 'boolean' },
+  declined: { type: 'boolean' },
   array: { type: 'array' },
   email: { type: 'string', format: 'email' },
   url: { type: 'string', format: 'uri' },
@@ -114,6 +115,8 @@ export function schemaOfRules(value: Value | undefined, columnAt: ColumnAt): Jso
   for (const one of ways) {
     for (const [path, rule] of membersOf(one)) {
       const rules = rulesIn(rule)
+      // What nobody may send, or is taken out at once
+      if (rules.some((rule) => /^(?:prohibited|exclude|missing)$/.test(rule))) continue
       const parts = path.split('.')
       const schema = fieldSchema(parts.at(-1)!, rules, columnAt)
       // `if ($this->user()->hasPassword()) $rules['password'] = 'required';`

@@ -14,7 +14,7 @@ import { type Located, list, oneOf, outside, shaped, unknown, type Value } from 
 import { boolean, each, integer } from '../../types/basics'
 import { schemasOf } from '../../types/schemas'
 import { allMethods, classOf } from '../marks'
-import { collectionCalls, modelCalls } from './laravel-collections'
+import { chosen, collectionCalls, modelCalls } from './laravel-collections'
 import { saving } from './laravel-created'
 import { columnIn, filling, heldBy, instanceOf } from './laravel-models'
 import { pageCalls } from './laravel-pages'
@@ -128,6 +128,7 @@ export const laravelData: Knowledge = {
         filling(call)
         return shaped(boolean)
       },
+      only: chosen,
       // `parent::toArray()`
       ...each('toArray attributesToArray jsonSerialize', whole),
       ...each('getKey getRouteKey', ({ tracer, self = unknown, module }: Call) =>

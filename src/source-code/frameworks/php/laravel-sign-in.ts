@@ -11,7 +11,7 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
-import { format, string } from '../../types/basics'
+import { each, format, string } from '../../types/basics'
 import { classOf } from '../marks'
 import { checkedBy, noteChecked } from './laravel-checks'
 import { made, page, redirect } from './laravel-handlers'
@@ -56,7 +56,12 @@ const action =
     return ends.map((name) => own(call, name, [request, unknown])).find(isAnswer) ?? usual()
   }
 
+/** Steps of these actions that controllers call themselves: what they read of a request is known. */
+const steps =
+  'validateLogin attemptLogin hasTooManyLoginAttempts incrementLoginAttempts clearLoginAttempts throttleKey fireLockoutEvent sendLockoutResponse sendFailedLoginResponse validateEmail registered authenticated loggedOut sendResetResponse sendResetFailedResponse sendResetLinkResponse sendResetLinkFailedResponse'
+
 export const signInCalls: Record<string, Native> = {
+  ...each(steps, () => unknown),
   ...methodsOf(['AuthenticatesUsers'], {
     username: () => text('email'),
     showLoginForm: () => page,

@@ -1,8 +1,9 @@
 import type { JsonObject } from '../../../base/record'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { once } from '../../program/once'
-import { type Outside, oneOf, outside, plainTextOf, unknown } from '../../program/values'
-import { anything, each, format, isAnything } from '../../types/basics'
+import { type Outside, oneOf, outside, plainTextOf, text, unknown } from '../../program/values'
+import { anything, each, format, integer, isAnything, respelled, string } from '../../types/basics'
+import { classOf } from '../marks'
 import { listOfTexts } from './laravel-rules'
 
 // Migrations say which columns the tables of a program have: `Schema::create('cars', function (Blueprint $table) { … })`
@@ -35,7 +36,7 @@ const kinds: Record<string, JsonObject> = {
     'id bigIncrements increments integer bigInteger smallInteger tinyInteger mediumInteger unsignedInteger unsignedBigInteger unsignedTinyInteger unsignedSmallInteger unsignedMediumInteger foreignId year',
     { type: 'integer' },
   ),
-  ...each('string text longText mediumText tinyText char ipAddress macAddress rememberToken slug', {
+  ...each('string text longText mediumText tinyText char ipAddress macAddress slug', {
     type: 'string',
   }),
   ...each('decimal float double unsignedDecimal', { type: 'number' }),
@@ -79,6 +80,16 @@ const adding =
     return unknown
   }
 
+/** `$table->morphs('owner')` names a thing of any model. */
+const related =
+  (id: JsonObject, isNullable: boolean): Native =>
+  (call) => {
+    const name = plainTextOf(call.args[0])
+    const table = name === undefined ? undefined : tableIn(call)
+    table?.set(`${name}_type`, { schema: string, isNullable }).set(`${name}_id`, { schema: id, isNullable })
+    return unknown
+  }
+
 export const tableCalls: Record<string, Native> = {
   ...each('Schema.create Schema.table', create),
   'Schema.rename': ({ tracer, args }) => {
@@ -94,6 +105,20 @@ export const tableCalls: Record<string, Native> = {
     // `$table->after('name', function (Blueprint $table) { … })`
     after: ({ tracer, self, args, module }) => args[1] && tracer.call(args[1], [self ?? unknown], module),
     ...Object.fromEntries(Object.entries(kinds).map(([name, schema]) => [name, column(name, schema)])),
+    rememberToken: (call) => {
+      tableIn(call)?.set('remember_token', { schema: string, isNullable: true })
+      return unknown
+    },
+    // `$table->foreignIdFor(User::class)`
+    foreignIdFor: (call) => {
+      const type = classOf(call.tracer, call.args[0])
+      const name = plainTextOf(call.args[1]) ?? (type && `${respelled(type.code.name, 'snake_case')}_id`)
+      return column('', integer)({ ...call, args: name ? [text(name)] : [] })
+    },
+    morphs: related(integer, false),
+    nullableMorphs: related(integer, true),
+    ...each('uuidMorphs ulidMorphs', related(string, false)),
+    ...each('nullableUuidMorphs nullableUlidMorphs', related(string, true)),
     enum: (call) => column('enum', { type: 'string', enum: listOfTexts(call.args[1]) })(call),
     ...each('timestamps timestampsTz nullableTimestamps', adding('created_at', 'updated_at')),
     ...each('softDeletes softDeletesTz', adding('deleted_at')),

@@ -80,6 +80,15 @@ export function readAction(reading: Reading, view: View, action: string, own?: L
   actAsUsual(reading, view, action, own, own !== undefined && followView(reading, view) !== undefined)
 }
 
+/** `def get_serializer(…): if isinstance(data, list): kwargs['many'] = True`: a view may take and make several at once. */
+function severalOf({ tracer }: Reading, view: View, schema: JsonObject): JsonObject {
+  const own = methodNamed(tracer, view, 'get_serializer')
+  const source = own ? sourceOf(tracer, own) : ''
+  if (!/['"]many['"]\]\s*=\s*True|\bmany=True/.test(source)) return schema
+  const all = { type: 'array', items: schema }
+  return /\bisinstance\(/.test(source) ? { anyOf: [schema, all] } : all
+}
+
 /** What the framework does for an action, beside or after the method that the view has for it. */
 function actAsUsual(
   reading: Reading,
@@ -89,7 +98,8 @@ function actAsUsual(
   isAlsoUsual = true,
 ): void {
   const { contract } = reading
-  const schema = serializerOf(reading, view, action)
+  const one = serializerOf(reading, view, action)
+  const schema = takesThing.test(action) ? severalOf(reading, view, one) : one
   // What it finds things by may stand in the query.
   if ((!own || isAlsoUsual) && contract.method === 'GET') {
     const asked = methodNamed(reading.tracer, view, 'get_queryset')

@@ -1,9 +1,10 @@
 import { type JsonObject, listOf, recordOf } from '../../../base/record'
 import type { Call, Tracing } from '../../program/natives'
-import { itemsOf, type Located, plainTextOf } from '../../program/values'
+import { isTrue, itemsOf, type Located, membersOf, plainTextOf } from '../../program/values'
 import { schemasOf } from '../../types/schemas'
 import { sourceOf } from '../handler-code'
 import { methodNamed } from '../marks'
+import { settingsOf } from './django-settings'
 
 // Serializers may take fields out while they are made: `self.fields.pop('secret')`.
 
@@ -14,8 +15,21 @@ const takesOut =
 /** `self.fields['note'].required = False` */
 const changesNeed = /\bfields\[['"](\w+)['"]\]\.required\s*=\s*(True|False)/g
 
+/** `COERCE_DECIMAL_TO_STRING = False`: prices are numbers. */
+function withNumbers(tracer: Tracing, schema: JsonObject): JsonObject {
+  const said = membersOf(settingsOf(tracer)).get('COERCE_DECIMAL_TO_STRING')
+  if (!said || isTrue(said)) return schema
+  const changed = Object.entries(recordOf(schema.properties)).map(([name, one]) => {
+    const { format, type, ...rest } = recordOf(one)
+    if (format !== 'decimal') return [name, one]
+    return [name, { ...rest, type: Array.isArray(type) ? ['number', 'null'] : 'number' }]
+  })
+  return { ...schema, properties: Object.fromEntries(changed) }
+}
+
 /** The fields that are left, and those that may be missing, since only some requests have them taken out. */
-export function asMade(tracer: Tracing, type: Located<'type'>, schema: JsonObject): JsonObject {
+export function asMade(tracer: Tracing, type: Located<'type'>, whole: JsonObject): JsonObject {
+  const schema = withNumbers(tracer, whole)
   const [out, perhaps, more] = [new Set<string>(), new Set<string>(), new Set<string>()]
   for (const name of ['__init__', 'get_fields']) {
     const method = methodNamed(tracer, type, name)

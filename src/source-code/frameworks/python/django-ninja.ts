@@ -1,10 +1,19 @@
 import type { Expression, Parameter } from '../../code'
+import { modelSerializer } from '../../libraries/python'
 import type { SignIn } from '../../program/contract'
-import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
+import {
+  type Call,
+  type Derived,
+  type Knowledge,
+  methodsOf,
+  type Native,
+  type Tracing,
+} from '../../program/natives'
 import { Noted, once } from '../../program/once'
 import {
   allOf,
   itemsOf,
+  type Located,
   type Module,
   membersOf,
   object,
@@ -12,18 +21,24 @@ import {
   outside,
   pathIn,
   plainTextOf,
+  shaped,
+  sure,
   unknown,
   type Value,
 } from '../../program/values'
 import { missing } from '../../sign-in/anonymous/things'
 import { withoutDoubles } from '../../sign-in/guards'
 import { signInBy, signInWithCookie } from '../../sign-in/sign-ins'
-import { each } from '../../types/basics'
+import { each, integer, string } from '../../types/basics'
+import { allWritten } from '../../types/given'
+import { schemasOf } from '../../types/schemas'
 import { Marks, methodNamed, methodOf } from '../marks'
 import { type Reading, type Router, Routers, routerIn, routerValue, routerWith } from '../routes'
 import { type Outcome, outcomeOf } from './anonymous'
-import { attribute, foreignBases, typeOf } from './django-classes'
+import { attribute, foreignBases, nameOf, typeOf } from './django-classes'
+import { wantPageToken } from './django-forgery'
 import { letsAllIn } from './django-permissions'
+import { settingNamed } from './django-settings'
 import { style } from './django-urls'
 import { read } from './fastapi'
 
@@ -99,15 +114,63 @@ function readTyped(reading: Reading, named: Named): void {
   const [, ...parameters] = handler.code.parameters.map(withSource)
   const said = named.get('response')
   const others = oneOf(said).is === 'object' ? [...membersOf(said)] : []
-  const usual = others.length > 0 ? others.find(([code]) => /^2/.test(code))?.[1] : said
+  const [status, model] = others.find(([code]) => /^2/.test(code)) ?? []
+  const usual = pagedAs(reading, handler, others.length > 0 ? model : said)
   const responses = object(others.map(([code, model]) => [code, object([['model', model]])]))
   const all = new Map([
     ...named,
     ['responses', responses],
     ...(usual ? [['response_model', usual] as const] : []),
+    ...(status ? [['status_code', sure(status)] as const] : []),
   ])
   const typed: Value = { ...handler, code: { ...handler.code, parameters } }
   read({ ...reading, guards: [], route: { ...route, handlers: [typed] } }, all)
+}
+
+const ways: Record<string, string[]> = { LimitOffset: ['limit', 'offset'], PageNumber: ['page'] }
+
+/** `@paginate(PageNumberPagination)` answers with a part of all, and with how many there are. */
+function pagedAs(
+  { tracer, contract }: Reading,
+  { code, scope }: Located<'function'>,
+  said: Value | undefined,
+): Value | undefined {
+  const mark = code.marks.find(({ name }) => /(?:^|\.)paginate$/.test(name))
+  if (!mark) return said
+  const own =
+    mark.args[0] && !mark.args[0].name ? oneOf(tracer.evaluate(mark.args[0].value, scope)) : undefined
+  const usual = plainTextOf(settingNamed(tracer, 'NINJA_PAGINATION_CLASS')) ?? 'LimitOffsetPagination'
+  const how = own ? /(\w+)Pagination$/.exec(nameOf(own))?.[1] : /(\w+)Pagination$/.exec(usual)?.[1]
+  const asked = ways[how ?? '']
+  if (!asked || own?.is === 'type') {
+    contract.gaps.add('query-unknown')
+    return unknown
+  }
+  for (const name of asked) Object.assign(contract.query.get(name), { schema: integer, isDeclared: true })
+  const items = schemasOf(tracer).ofValue(said)
+  return shaped({ type: 'object', properties: { items, count: integer }, required: ['items', 'count'] })
+}
+
+/** `class CarOut(ModelSchema): class Meta: model = Car; fields = ['id', 'name']`, or in a `Config` as it used to be */
+const modelSchema: Derived = (type, own, tracer) => {
+  const inner = type.code.inner.flatMap((one) =>
+    /^(?:Meta|Config)$/.test(one.name)
+      ? {
+          ...one,
+          name: 'Meta',
+          fields: one.fields.map((field) => ({ ...field, name: field.name.replace('model_', '') })),
+        }
+      : [],
+  )
+  return allWritten(modelSerializer({ ...type, code: { ...type.code, inner } }, own, tracer))
+}
+
+export const ninjaData: Required<Pick<Knowledge, 'derived' | 'members'>> = {
+  derived: each('ninja.ModelSchema ninja.orm.ModelSchema', modelSchema),
+  members: {
+    ...each('ninja.UploadedFile.name ninja.UploadedFile.content_type', () => shaped(string)),
+    'ninja.UploadedFile.size': () => shaped(integer),
+  },
 }
 
 /** A request has to pass one of these ways to sign in. */
@@ -118,6 +181,7 @@ function noteWays(reading: Reading, ways: readonly Value[]): void {
   if (found.includes('open')) contract.isOpen = true
   else if (found.includes(undefined)) contract.gaps.add('auth-unknown')
   else for (const one of withoutDoubles(known)) contract.signedInBy(one)
+  if (known.some(({ scheme }) => scheme.in === 'cookie')) wantPageToken(reading, known.length === 1)
 }
 
 const refuses = ({ guard, gives }: Outcome): boolean =>

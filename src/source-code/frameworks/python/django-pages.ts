@@ -10,7 +10,7 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
-import { each, integer, string } from '../../types/basics'
+import { boolean, each, integer, string } from '../../types/basics'
 import { schemasOf } from '../../types/schemas'
 import { methodNamed } from '../marks'
 import { classNamed } from './django-authentication'
@@ -28,7 +28,21 @@ const classes = 'PageNumberPagination LimitOffsetPagination CursorPagination Bas
 /** What classes of pages know of the page that is being written. */
 export const pageKnowledge: Knowledge = {
   calls: {
+    // `Paginator(orders, 10).get_page(number)` are some of them.
+    'django.core.paginator.Paginator': ({ args }) => outside('django.paginator', { data: args[0] }),
+    ...each('django.paginator.get_page django.paginator.page', (({ self }) =>
+      self?.is === 'outside' ? (self.data as Value) : unknown) as Native),
+    ...each('list.has_next list.has_previous list.has_other_pages', () => shaped(boolean)),
+    ...each('list.next_page_number list.previous_page_number', () => shaped(integer)),
     'any.get_paginated_response': (call) => pagedResponse(call),
+    // `if page is not None: …`: there is one where the view, or the settings, say so.
+    'any.paginate_queryset': ({ tracer, self, args: [all = unknown] }) => {
+      const view = typeOf(tracer, oneOf(self))
+      if (view.is !== 'type') return all
+      if (!pagerOf(tracer, view)) return { is: 'constant', value: null, isSure: true }
+      const one = oneOf(all)
+      return one.is === 'list' ? { ...one, isSure: true } : all
+    },
     ...methodsOf(
       ['any', ...classes],
       each('get_next_link get_previous_link', () => shaped(link)),
@@ -39,7 +53,8 @@ export const pageKnowledge: Knowledge = {
       page: () => outside('django.page'),
       ...each('count limit offset', () => shaped(integer)),
     }),
-    'django.page.paginator': () => outside('django.paginator'),
+    ...each('django.page.paginator list.paginator', () => outside('django.paginator')),
+    'list.object_list': (self) => self,
     ...each(
       'django.page.number django.paginator.count django.paginator.num_pages django.paginator.per_page',
       () => shaped(integer),
@@ -62,20 +77,31 @@ const kinds: Record<string, { asks: Record<string, string>; around: string; sche
   CursorPagination: { asks: { cursor_query_param: 'cursor' }, around: 'next previous', schema: string },
 }
 
-/** What a page of these holds; the words that ask for one are added to the query. */
-export function paged(tracer: Tracing, view: View, items: JsonObject): JsonObject {
+/** The class that makes pages for a view, if there are any. */
+function pagerOf(tracer: Tracing, view: View): Value | undefined {
   const settings = membersOf(settingsOf(tracer))
   const said = attribute(tracer, view, 'pagination_class') ?? settings.get('DEFAULT_PAGINATION_CLASS')
   const own = said && oneOf(classNamed(tracer, said, view.module))
-  if (!own || (own.is === 'constant' && own.value === null)) return items
-  const names = own.is === 'type' ? basesOf(tracer, own) : [nameOf(own).split('.').at(-1)!]
-  const kind = names.map((name) => kinds[name]).find(Boolean)
+  if (!own || (own.is === 'constant' && own.value === null)) return undefined
   const ofPages = (name: string) => (own.is === 'type' ? attribute(tracer, own, name) : undefined)
   const size = ofPages('page_size') ?? ofPages('default_limit') ?? settings.get('PAGE_SIZE')
-  const sized = plainTextOf(ofPages('page_size_query_param'))
   // Without a size there are no pages, whatever the settings name beside it.
-  if (!sized && kind && (size ? size.is === 'constant' && !size.value : isToldWhole(settingsOf(tracer))))
-    return items
+  const hasNone = size ? size.is === 'constant' && !size.value : isToldWhole(settingsOf(tracer))
+  return hasNone && kindOf(tracer, own) && !plainTextOf(ofPages('page_size_query_param')) ? undefined : own
+}
+
+function kindOf(tracer: Tracing, pages: Value): (typeof kinds)[string] | undefined {
+  const names = pages.is === 'type' ? basesOf(tracer, pages) : [nameOf(pages).split('.').at(-1)!]
+  return names.map((name) => kinds[name]).find(Boolean)
+}
+
+/** What a page of these holds; the words that ask for one are added to the query. */
+export function paged(tracer: Tracing, view: View, items: JsonObject): JsonObject {
+  const own = pagerOf(tracer, view)
+  if (!own) return items
+  const kind = kindOf(tracer, own)
+  const ofPages = (name: string) => (own.is === 'type' ? attribute(tracer, own, name) : undefined)
+  const sized = plainTextOf(ofPages('page_size_query_param'))
   const { query } = tracer.contract
   const { asks, around, schema } = kind ?? { asks: {}, around: '', schema: integer }
   for (const [name, usual] of Object.entries(asks))

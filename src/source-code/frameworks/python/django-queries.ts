@@ -342,7 +342,6 @@ export const queryKnowledge: Required<Pick<Knowledge, 'calls'>> = {
     ...methodsOf(['any'], {
       get_queryset: allOfView,
       get_object: oneOfView,
-      paginate_queryset: ({ args }) => args[0],
       filter_queryset: ({ tracer, args }) => {
         isFiltering.set(tracer, true)
         return args[0]

@@ -18,7 +18,7 @@ import {
 import { elseMissed } from '../../sign-in/anonymous/things'
 import { demandsUser } from '../../sign-in/names'
 import { classRefuses, marksRefuse, mayRefuse } from '../../sign-in/refusing'
-import { signInWithCookie } from '../../sign-in/sign-ins'
+import { signInWithCookie, signInWithHeader } from '../../sign-in/sign-ins'
 import { methodNamed } from '../marks'
 import type { Reading } from '../routes'
 import { answererOf, guardOf, noteAnswerer, outcomeOf } from './anonymous'
@@ -250,10 +250,20 @@ function signInBy(tracer: Tracing, way: Value): SignIn | undefined {
   if (sendsBearer(tracer, way)) return bearer
   // `Authorization: JWT …`, or wherever a class of the program's own looks for it
   if (/JSONWebToken/.test(names)) return signInOfClass(tracer, way) ?? token
-  if (/JWT|Bearer|OAuth2/.test(names)) return bearer
+  if (/JWT|Bearer|OAuth2/.test(names)) return wordOfToken(tracer, names)
   if (/TokenAuthentication/.test(names)) return token
   if (/BasicAuth/.test(names)) return basic
   return /Session/.test(names) ? session : signInOfClass(tracer, way)
+}
+
+/** `SIMPLE_JWT = {'AUTH_HEADER_TYPES': ('JWT',), 'AUTH_HEADER_NAME': 'HTTP_X_ACCESS'}` */
+function wordOfToken(tracer: Tracing, names: string): SignIn {
+  const settings = /JWT/.test(names) ? membersOf(settingNamed(tracer, 'SIMPLE_JWT')) : new Map()
+  const header = plainTextOf(settings.get('AUTH_HEADER_NAME'))
+  const words = itemsOf(settings.get('AUTH_HEADER_TYPES')).flatMap((one) => plainTextOf(one) ?? [])
+  if (header && header !== 'HTTP_AUTHORIZATION')
+    return signInWithHeader(header.replace(/^HTTP_/, '').replaceAll('_', '-'))
+  return words.length > 0 && !words.includes('Bearer') ? token : bearer
 }
 
 /** Where settings that are known don't say it, there are these two. */
@@ -270,9 +280,9 @@ const apart = (rule: Value): Value[] =>
   rule.is === 'outside' && rule.path === bothRules ? (rule.args ?? []).flatMap(apart) : [rule]
 
 /** Whom something of a package lets in, as its makers say; a program may still close all that it has. */
-export function admit(reading: Reading, who: 'public' | 'session' | undefined): void {
+export function admit(reading: Reading, who: 'public' | 'session' | undefined, isRest = false): void {
   const { contract, route } = reading
-  const isOpen = who === 'public' && beforeView(reading, { module: route.module, marks: [], isRest: false })
+  const isOpen = who === 'public' && beforeView(reading, { module: route.module, marks: [], isRest })
   if (who === 'session') askForSession(contract)
   else if (isOpen === 'passes') contract.isOpen = true
   else contract.gaps.add('auth-unknown')

@@ -74,7 +74,7 @@ export function answerToken(reading: Reading, name: string, view?: View): void {
   const schema = texts(given.replace(/ (\w+)\?/, isRenewed ? ' $1' : ''))
   const written = own?.is === 'type' && name.startsWith('Token') && writtenBy(tracer, own)
   contract.reply({ status: '200', schema: written || schema })
-  admit(reading, 'public')
+  admit(reading, 'public', true)
 }
 
 /** `def validate(self, attrs): data = super().validate(attrs); data['name'] = self.user.name; return data` */

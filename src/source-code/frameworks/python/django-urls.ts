@@ -168,12 +168,16 @@ const routeOf: Native = ({ args, named }) => {
 function noteClass(tracer: Tracing, self: Value | undefined, found: ViewSets, module: Module): void {
   const one = oneOf(self)
   const type = one.is === 'object' ? one.type?.type : undefined
-  found.isBulk ||= /Bulk/.test(type?.is === 'named' ? type.name : one.is === 'outside' ? one.path : '')
+  const meaning = one.is === 'object' && one.type ? tracer.meanings.of(one.type) : undefined
+  const hasOwn = meaning?.is === 'defined' && JSON.stringify(meaning.code.methods).includes('"bulk_')
+  found.isBulk ||=
+    hasOwn || /Bulk/.test(type?.is === 'named' ? type.name : one.is === 'outside' ? one.path : '')
   const own = type ? itemsOf(tracer.member(one, 'routes', module)) : []
   const routes = own.flatMap((each) =>
     each.is === 'outside' && each.path === ownRoute ? (each.data as OwnRoute) : [],
   )
-  if (routes.length > 0) found.routes ??= routes
+  // Those that it makes of the usual ones stand where these do.
+  if (routes.length > 0 && routes.every(({ url }) => url.includes('{'))) found.routes ??= routes
 }
 
 /** What was registered with routers of other packages, which are used like those of the framework. */

@@ -1,6 +1,6 @@
 import { type JsonObject, listOf, recordOf } from '../../../base/record'
 import type { FunctionCode, Parameter } from '../../code'
-import { leftOf } from '../../libraries/python-pydantic'
+import { isFirstVersion, leftOf } from '../../libraries/python-pydantic'
 import type { Contract } from '../../program/contract'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { partlyKnown } from '../../program/partly-known'
@@ -18,6 +18,7 @@ import {
   pathIn,
   plainTextOf,
   type Scope,
+  shaped,
   shownBy,
   type Typed,
   textOf,
@@ -25,12 +26,13 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
-import { binary, each, isAnything } from '../../types/basics'
+import { binary, each, integer, isAnything, string } from '../../types/basics'
 import { askedIn, sentFor } from '../../types/given'
-import { isEmpty, saysSomeObject } from '../../types/left-open'
+import { holdsUnknown, isEmpty, saysSomeObject } from '../../types/left-open'
 import { hasDefault, pythonLimits } from '../../types/python'
 import type { Schemas } from '../../types/schemas'
 import { schemasOf } from '../../types/schemas'
+import { showAddress } from '../addresses-seen'
 import { fill } from '../documented-answers'
 import type { Framework } from '../framework'
 import { braces } from '../path-styles'
@@ -51,7 +53,7 @@ import {
 import { schemeCalls } from './fastapi-schemes'
 import { accountKnowledge } from './fastapi-users'
 import { listedMiddleware, middleware } from './middleware'
-import { responseIn, starletteResponses } from './responses'
+import { type MadeResponse, responseIn, starletteResponses } from './responses'
 import { starletteRequests } from './starlette-requests'
 
 const style = braces(true)
@@ -65,6 +67,7 @@ const make =
   (isApp: boolean): Native =>
   (call) => {
     const { tracer, named } = call
+    schemasOf(tracer).habits.lacksNulls = isFirstVersion(tracer)
     const router = Routers.of(tracer).make(style, isApp)
     router.prefix = pathIn(named.get('prefix'))
     router.root = rootIn(named)
@@ -178,6 +181,7 @@ export function read(reading: Reading, named: Named): void {
   contract.operationId = plainTextOf(named.get('operation_id'))
   contract.tags = tagsIn(named)
   contract.deprecated = isTrue(named.get('deprecated'))
+  showAddress(reading, reading.path)
   // All that take a part of the body share it.
   const bodies: Body[] = []
   for (const guard of [...guards, ...itemsOf(named.get('dependencies'))]) depend(reading, guard, bodies)
@@ -187,6 +191,7 @@ export function read(reading: Reading, named: Named): void {
   tracer.thrown = []
   const usual = statusOf(named.get('status_code')) ?? '200'
   const value = answerOf(reading, handler, bodies)
+  contract.seen = undefined
   if (bodies.length > 0) noteBody(contract, bodies)
   const status = contract.status ?? usual
   contract.status = undefined
@@ -206,7 +211,7 @@ export function read(reading: Reading, named: Named): void {
   const responses = responseClass(guards, named)
   if (status === '204') contract.reply({ status })
   else if (responses) replyWith(reading, responses, value, named, returns)
-  else if ((model && !isNone) || isSaid) {
+  else if (((model && !isNone) || isSaid) && !isMadeItself(schemasOf(tracer), value)) {
     const mediaType = ownMediaType(reading, value)
     const schemas = schemasOf(tracer)
     const told = model && !isNone ? { schema: schemas.ofValue(model) } : { typed: typedIn(scope, returns!) }
@@ -233,6 +238,9 @@ export function read(reading: Reading, named: Named): void {
     }
     if (returns?.is === 'nullable') contract.reply({ status, schema: { type: 'null' } })
   }
+  const same = contract.replies.filter((one) => one.status === status)
+  for (const other of perhaps.get(contract) ?? [])
+    contract.replies.push(...same.map((one) => ({ ...one, status: other })))
   for (const [code, about] of membersOf(named.get('responses'))) {
     const of = membersOf(about).get('model')
     const schema = of && schemasOf(reading.tracer).ofValue(of)
@@ -247,6 +255,14 @@ export function read(reading: Reading, named: Named): void {
     })
   }
   replyToErrors(reading)
+}
+
+/** `return Response(status_code=202)`: that goes out as it is, whatever the route says. */
+function isMadeItself(schemas: Schemas, value: Value): boolean {
+  const made = allOf(value).map(responseIn)
+  const isKnown = (one: MadeResponse | undefined) =>
+    one !== undefined && (!one.value || !holdsUnknown(schemas.ofValue(one.value), schemas))
+  return made.every(isKnown) && made.some((one) => /^2/.test(one?.status ?? '200'))
 }
 
 const givesNothing = ({ body }: FunctionCode): boolean =>
@@ -270,6 +286,7 @@ interface Body {
   isEmbedded: boolean
   /** A model whose fields are those of the form: `user: Annotated[UserLogin, Form()]` */
   isWhole: boolean
+  mediaType?: string
 }
 
 const fromFramework =
@@ -286,7 +303,8 @@ function argumentFor(reading: Reading, parameter: Parameter, scope: Scope, bodie
     return depend(reading, tracer.evaluate(source.value, scopeOf(source, scope)), bodies, typed, parameter)
   if (meaning?.is === 'foreign' && fromFramework.test(meaning.name)) return outside(meaning.name)
   const schema = typed ? schemasOf(reading.tracer).ofType(typed) : {}
-  const isFile = JSON.stringify(schema).includes('"format":"binary"')
+  // `file: bytes = Body(media_type='application/zip')` is the body itself.
+  const isFile = source?.name !== 'Body' && JSON.stringify(schema).includes('"format":"binary"')
   const limits: JsonObject = source ? pythonLimits(source.args) : {}
   const isOptional = source
     ? hasDefault(source.value) || (parameter.value !== undefined && parameter.value.is !== 'call')
@@ -315,7 +333,9 @@ function argumentFor(reading: Reading, parameter: Parameter, scope: Scope, bodie
     const isEmbedded = source?.args.some((one) => one.name === 'embed') ?? false
     const isForm = isFile || /^(?:File|Form)$/.test(source?.name ?? '')
     const isWhole = source?.name === 'Form' && holdsModel(schema, schemasOf(tracer))
-    bodies.push({ name, input, isForm, isEmbedded, isWhole })
+    const type = source?.args.find((one) => one.name === 'media_type')?.value
+    const mediaType = type?.is === 'text' ? type.value : undefined
+    bodies.push({ name, input, isForm, isEmbedded, isWhole, ...(mediaType && { mediaType }) })
     return typed ? tracer.instance(typed) : { is: 'input', input }
   }
   const place =
@@ -367,8 +387,14 @@ function noteBody(contract: Contract, all: readonly Body[]): void {
   const hasFile = bodies.some(({ input }) =>
     JSON.stringify(input.schema).includes(JSON.stringify(binary.format)),
   )
+  // What a dependency takes from the request itself is that, whatever else it could read.
+  contract.bodyTypes.clear()
   contract.bodyAs(
-    isForm ? (hasFile ? 'multipart/form-data' : 'application/x-www-form-urlencoded') : 'application/json',
+    isForm
+      ? hasFile
+        ? 'multipart/form-data'
+        : 'application/x-www-form-urlencoded'
+      : (only.mediaType ?? 'application/json'),
   )
   contract.bodyRequired = bodies.some(({ input }) => input.required)
   if (bodies.length === 1 && (!isForm || only.isWhole) && !only.isEmbedded) {
@@ -476,11 +502,14 @@ function follow(reading: Reading, on: Located<'function'>, bodies: Body[]): Valu
 
 const accounts = accountKnowledge(style)
 
+/** Statuses that a response gets on some ways alone. */
+const perhaps = new WeakMap<Contract, string[]>()
+
 const setStatus: Native = ({ args, data, tracer: { contract } }) => {
   const status = statusOf(args[0])
   if (!status) contract.gaps.add('response-schema-unknown')
   else if (recordOf(data).isSure) contract.status = status
-  else contract.replies.push({ status })
+  else perhaps.set(contract, [...(perhaps.get(contract) ?? []), status])
   return unknown
 }
 
@@ -548,6 +577,8 @@ export const fastapi: Framework = {
   },
   members: {
     ...starletteRequests.members,
+    ...each('fastapi.UploadFile.filename fastapi.UploadFile.content_type', () => shaped(string)),
+    'fastapi.UploadFile.size': () => shaped(integer),
     // `app.router.add_api_route(…)` is said to the application.
     ...each(routers.map((one) => `${one}.router`).join(' '), (self: Value) => {
       const router = routerIn(self)

@@ -15,7 +15,9 @@ const made =
   (mediaType: string | undefined, usual?: string): Native =>
   ({ args, named }) => {
     const value = named.get('content') ?? args[0]
-    const status = statusOf(named.get('status_code') ?? named.get('status') ?? args[1]) ?? usual
+    const said = named.get('status_code') ?? named.get('status') ?? args[1]
+    // `status_code=error.status_code`: only the running program knows.
+    const status = statusOf(said) ?? (said ? 'default' : usual)
     const type =
       plainTextOf(named.get('media_type') ?? named.get('mimetype') ?? named.get('content_type')) ?? mediaType
     const data: MadeResponse = {

@@ -1,6 +1,6 @@
 import { plainBody } from '../../libraries/python-bodies'
 import { type Call, type Knowledge, methodsOf, type Native } from '../../program/natives'
-import { unknown, type Value } from '../../program/values'
+import { holes, outside, sure, textOf, unknown, type Value } from '../../program/values'
 import { each } from '../../types/basics'
 
 const part =
@@ -11,6 +11,8 @@ const part =
   })
 
 const requestTypes = ['starlette.requests.Request', 'fastapi.Request', 'fastapi.requests.Request']
+
+const url = 'starlette.url'
 
 /** The request of Starlette, which FastAPI hands on under its own name. */
 export const starletteRequests: Knowledge = {
@@ -28,11 +30,17 @@ export const starletteRequests: Knowledge = {
     }),
   },
   members: {
+    // `if request.url.path.endswith('/hook'): …`: no variable stands for such a name.
+    [`${url}.path`]: (_: Value, { contract }: Call['tracer']) => {
+      const seen = textOf(contract.addressSeen('whole'))
+      return seen === undefined ? undefined : sure(seen.replace(holes, '1'))
+    },
     ...methodsOf(requestTypes, {
       query_params: part('query'),
       path_params: part('path'),
       headers: part('header'),
       cookies: part('cookie'),
+      url: () => outside(url),
       method: (_: Value, { contract }: Call['tracer']) => contract.methodAsked,
     }),
   },

@@ -10,7 +10,7 @@ import { order, signInBy, signInIn, signInWithCookie, signInWithHeader, signInWi
 import type { Language, Looked, Way } from './way'
 import type { Outcome } from './ways'
 
-const scheme = /bearer|\b(?:jwt|jsonwebtoken|basic)\b|\bbasic_?auth/i
+const scheme = /bearer|\b(?:jwt|jsonwebtoken)\b|["'`/^]basic\b|\bbasic[ _-]?auth/i
 
 /** `header.split(' ')[1]`: what stands before a token is its scheme, mostly this one. */
 const takesScheme = /\.split\((['"]) \1\)/
@@ -59,7 +59,8 @@ export function signInsOf(
 /** A guard that asks for a key of its own, and not for a user, isn't content with what others before it have read. */
 function looksOf({ looked, lookedBefore }: Way): readonly Looked[] {
   const own = looked.slice(lookedBefore)
-  return own.length > 0 && own.every(({ place }) => /^(?:header|query|cookie)$/.test(place)) ? own : looked
+  const isKey = ({ place, name }: Looked) => /^(?:header|query|cookie)$/.test(place) || name === 'basic'
+  return own.length > 0 && own.every(isKey) ? own : looked
 }
 
 /** Other servers sign what they send to a webhook: `Stripe-Signature`. */
@@ -86,9 +87,9 @@ function signInsAt(tracer: Tracing, language: Language, way: Way, one: Looked): 
   return both ? [signInBy('basicAuth'), signInBy('bearerAuth')] : [signInAt(tracer, language, way, one)]
 }
 
-/** `scheme != "nostr"`, `parts[0].lower() != b'token'`, `header.removeprefix("ShopToken ")` */
+/** `Authorization: Token <key>` of a comment, `scheme != "nostr"`, `parts[0].lower() != b'token'`, `header.removeprefix("ShopToken ")` */
 const ownScheme =
-  /(?:\bscheme|\w\[0\])\S*\s*[!=]==?\s*b?['"](?!bearer|basic)\w|prefix\(\s*['"](?!bearer|basic)[a-z]\w*\s/i
+  /authorization:\s*(?!bearer|basic)[a-z]+\s+[<{]|(?:\bscheme|\w\[0\])\S*\s*[!=]==?\s*b?['"](?!bearer|basic)\w|prefix\(\s*['"](?!bearer|basic)[a-z]\w*\s/i
 
 /** `header.startsWith('Basic ')` */
 const quoted = /['"`/^](Basic|Bearer)\b/gi

@@ -80,6 +80,7 @@ export function waysThrough(
 const allOfThem = 1_000_000
 /** Go tests the error of each call, and so has more execution paths. */
 const limitsOf = ({ hasZeros }: Language) => (hasZeros ? [64, 10_000] : [16, 3000]) as [number, number]
+const patience = 8
 const spentOnThem = new WeakMap<Tracing, number>()
 
 /** Follows a signed-in request that lacks something, until one of its execution paths ends well or can't be read. */
@@ -94,10 +95,14 @@ export function waysWithout(
   const tried = new Map<object, Set<boolean>>()
   let steps = spentOnThem.get(tracer) ?? 0
   const [mostIncomplete, fewerSteps] = limitsOf(chain.language)
-  const most = Math.min(allOfThem, steps + fewerSteps)
+  const start = steps
+  /** Where all have failed so far for what is missing, a few more settle it. */
+  const isPromising = () => ways.some(({ way }) => way.missedAfter !== undefined)
+  const isLeft = () =>
+    steps < allOfThem && steps - start < (isPromising() ? fewerSteps * patience : fewerSteps)
   tracer.contract = contract.anonymous()
   try {
-    while (open.length > 0 && ways.length < mostIncomplete && steps < most) {
+    while (open.length > 0 && ways.length < mostIncomplete && isLeft()) {
       // What decides whether it fails may stand early or late.
       const decisions = (ways.length % 2 === 0 ? open.pop() : open.shift())!
       const one = follow(tracer, chain, [], decisions)

@@ -1,0 +1,102 @@
+import { isSecretFile } from '../../openapi/secrets/secret-file'
+import type { Route } from '../frameworks/routes'
+import { type LanguageId, languageOf } from '../languages/languages'
+import { sharedFolders } from '../program/links/paths'
+import { onceIn } from '../program/names'
+import type { Program } from '../program/program'
+import type { Module } from '../program/values'
+import { isTestFile } from '../test-files'
+
+/**
+ * What says how a program writes its answers: `property-naming-strategy: SNAKE_CASE`, `options.PropertyNamingPolicy = null`,
+ * `mapper.setSerializationInclusion(NON_NULL)`, `pydantic==1.10`
+ */
+const writing =
+  /(?:property[-_]?naming|naming[-_]?(?:strateg|polic))\w*(?:\.\w+)?[ "']*[:=(]|inclusion\b|\bset_?mix_?ins?\(|add_?mix_?in\(|mix_?ins?\w*\.put\(|ignore_?condition|null_?value_?handling|\bconverters\.add\(|contract_?resolver|write[-_]dates|\bwithout_?wrapping\(|rotate_refresh|^\s*["']?pydantic\b/gim
+/** What names columns says nothing of answers, nor does what holds for a single class. */
+const isOther =
+  /hibernate|doctrine|schema\.Naming|\borm\b|physical|implicit|@Json|^\s*(?:\/\/|\*|#)|^import\b|^using\b/i
+/** Caches and clients write for nobody who calls. */
+const isForItself = /cache|client|seed/i
+const mostLines = 20
+const longestLine = 200
+
+/** Where a program says for many operations at once who may call them. */
+const guarding =
+  /\bHttpSecurity\b|\bInterceptorRegistry\b|\bShiroFilter\w*|^\s*access_(?:control|decision_manager):|\b(?:AddAuthorization|AddFallbackPolicy|FallbackPolicy|UseAuthorization)\b|\bDEFAULT_(?:PERMISSION|AUTHENTICATION)_CLASSES\b|\bwithMiddleware\(|\$middlewareGroups\b/m
+const mostFiles = 3
+const longestFile = 1800
+const saysNothing = /^\s*(?:$|\/\/|\/?\*|#(?!\[)|import\b|using\b|use\b|package\b)/
+
+const mounts = /(?:\.|->|::)(?:use|group|with|middleware|layer|wrap|scope|nest|merge|add_?middleware)\w*\(/i
+const mostMounts = 10
+
+interface File {
+  path: string
+  text: string
+}
+
+/** What holds for all operations of a program, and may stand far from each. */
+export class ProgramRules {
+  readonly #all = new Map<LanguageId, Record<'written' | 'guarded', readonly File[]>>()
+
+  constructor(private readonly program: Program) {}
+
+  /**
+   * The lines that say how a program writes its answers, and the beginning of what says who may call it, each after its
+   * place. A folder may hold several programs: those nearest to the handler count.
+   */
+  near({ language, path }: Module): readonly string[] {
+    const { written, guarded } = onceIn(this.#all, language, () => {
+      const found = { written: [] as File[], guarded: [] as File[] }
+      for (const file of this.#filesIn(language)) {
+        if (!isForItself.test(file.path)) found.written.push(...linesIn(file))
+        found.guarded.push(...guardsIn(file))
+      }
+      return found
+    })
+    return [written, guarded].flatMap((files) =>
+      nearest(files, path)
+        .slice(0, mostFiles)
+        .map((file) => `--- ${file.path} ---\n${file.text}`),
+    )
+  }
+
+  /** The lines above a route that may put something before it: `v1 := app.Group("/v1").Use(signedIn)` */
+  above({ module: { path }, line }: Pick<Route, 'module' | 'line'>): readonly string[] {
+    const lines = this.program.excerpt(path, 1, line - 1).split('\n')
+    const mounting = lines.filter(
+      (one) => one.length <= longestLine && mounts.test(one) && !saysNothing.test(one),
+    )
+    return mounting.length > 0 ? [`--- ${path} ---\n${mounting.slice(-mostMounts).join('\n')}`] : []
+  }
+
+  *#filesIn(language: LanguageId): Generator<File> {
+    for (const [path, text] of this.program.settings) if (!isSecretFile(path)) yield { path, text }
+    for (const path of this.program.paths)
+      if (languageOf(path)?.id === language && !isTestFile(path))
+        yield { path, text: this.program.excerpt(path, 1, Number.POSITIVE_INFINITY) }
+  }
+}
+
+function nearest(files: readonly File[], to: string): readonly File[] {
+  const shared = files.map(({ path }) => sharedFolders(path, to))
+  return files.filter((_, at) => shared[at] === Math.max(...shared))
+}
+
+function linesIn({ path, text }: File): File[] {
+  const found = Array.from(text.matchAll(writing), ({ index }) => {
+    const end = text.indexOf('\n', index + 1)
+    return text.slice(text.lastIndexOf('\n', index) + 1, end < 0 ? undefined : end)
+  })
+  const lines = [...new Set(found)].filter((line) => line.length <= longestLine && !isOther.test(line))
+  return lines.length > 0 ? [{ path, text: lines.slice(0, mostLines).join('\n') }] : []
+}
+
+function guardsIn({ path, text }: File): File[] {
+  const at = text.search(guarding)
+  if (at < 0) return []
+  const lines = text.slice(text.lastIndexOf('\n', at) + 1).split('\n')
+  const shown = lines.filter((line) => !saysNothing.test(line)).join('\n')
+  return [{ path, text: shown.slice(0, longestFile) }]
+}
