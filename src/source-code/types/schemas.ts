@@ -1022,6 +1022,9 @@ export class Schemas {
     if (dataInText(value)) return { type: 'string' }
     const held = heldIfThere(value)
     if (held) return this.ofValue(held, depth + 1)
+    // `Some(user) => Json(user)` of Rust: whoever answers with it has mostly taken it out.
+    if (value.path === 'Option' && value.types?.[0] && !value.data)
+      return this.ofType(value.types[0], depth + 1)
     if (value.path === 'type' && value.types?.[0]) return this.ofType(value.types[0], depth + 1)
     // `Selectable<Comments>` of a package
     const [inner] = value.types ?? []
@@ -1051,7 +1054,7 @@ export class Schemas {
     if (typed && said && (isRecord(said.properties) || said.enum || said.oneOf || said.type !== 'object')) {
       // `Response{Data: user}`: what the type leaves open, this value fills.
       const isOpen = (one: unknown) =>
-        isEmpty(one) || (module?.language === 'java' && holdsUnknown(one, this))
+        isEmpty(one) || (/^(?:java|rust)$/.test(module?.language ?? '') && holdsUnknown(one, this))
       const open = Object.entries(recordOf(said.properties)).filter(([, one]) => isOpen(one))
       const filled = open.flatMap(([name]): [string, JsonObject | undefined][] => {
         const member = [...value.members].find(
@@ -1329,6 +1332,21 @@ const isBareInteger = (schema: JsonObject): boolean =>
 const isHollowList = ({ type, items }: JsonObject): boolean =>
   type === 'array' && isEmpty(items ?? {}) && !isAnything(recordOf(items))
 
+/** `{ tags: [] }` beside `{ tags: ['new'] }` is one of the same. */
+function isHollower(one: JsonObject, other: JsonObject): boolean {
+  const [own, all] = [recordOf(one.properties), recordOf(other.properties)]
+  const names = Object.keys(own)
+  const isLess = (name: string) => {
+    const [less, more] = [recordOf(own[name]), recordOf(all[name])]
+    return isHollowList(less) && more.type === 'array' && !isHollowList(more)
+  }
+  return (
+    names.some(isLess) &&
+    names.length === Object.keys(all).length &&
+    names.every((name) => isLess(name) || canonicalJson(own[name]) === canonicalJson(all[name]))
+  )
+}
+
 function withoutDoubles(schemas: readonly JsonObject[]): readonly JsonObject[] {
   const by = (text: (one: JsonObject) => string | undefined, all: readonly JsonObject[]) =>
     all.length < 2 ? all : [...new Map(all.map((one) => [text(one), one])).values()]
@@ -1352,7 +1370,11 @@ export function anyOf(schemas: readonly JsonObject[]): JsonObject {
   // `return []` beside a list of users is one without any.
   const isMore = schemas.some((one) => one.type === 'array' && !isHollowList(one))
   const telling = schemas.filter((one) => !isEmpty(one) && !(isMore && isHollowList(one)))
-  const different = withoutDoubles(telling)
+  const unlike = withoutDoubles(telling)
+  const different =
+    unlike.length > 1 && unlike.length < mostKinds
+      ? unlike.filter((one) => !unlike.some((other) => other !== one && isHollower(one, other)))
+      : unlike
   const isNumbered = ({ type, format }: JsonObject) => type === 'integer' && format !== undefined
   // `return 0, err` beside a number of a kind
   const all = different.filter((one) => !(isBareInteger(one) && different.some(isNumbered)))
