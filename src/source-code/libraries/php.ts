@@ -96,6 +96,17 @@ const filesBelow: Native = ({ tracer, args, module }) => {
 }
 const anyOfThem: Native = ({ self }) => eitherOf(itemsOf(self))
 
+/** What a map holds, as a list. */
+function withoutKeys(value: Value | undefined): Value {
+  const all = allOf(value).map((one): Value => {
+    if (one.is !== 'object' || one.type || one.like) return one
+    return list([...one.members.values(), ...(one.each ? [one.each] : [])], true)
+  })
+  // `$all[$key] = $one` may have made either.
+  const lists = all.filter(({ is }) => is === 'list')
+  return lists.length === all.length ? list(lists.flatMap(itemsOf), true) : eitherOf(all)
+}
+
 /** `basename($file, '.php')` */
 const nameOfFile: Native = ({ args }) => {
   const name = plainTextOf(args[0])?.replace(/\/+$/, '').split('/').at(-1)
@@ -161,9 +172,10 @@ export const phpLibrary: Knowledge = {
       return own.is === 'function' ? tracer.call(own, [], module) : value
     },
     ...each(
-      'array_values array_unique array_reverse collect iterator_to_array',
+      'array_unique array_reverse collect iterator_to_array',
       (({ args }) => args[0] ?? unknown) as Native,
     ),
+    array_values: ({ args }) => withoutKeys(args[0]),
     // `json_decode($request->input('options'))`: a part of a request that has to be decoded is a text.
     json_decode: ({ args: [value = unknown] }) => {
       const one = oneOf(value)
