@@ -45,7 +45,8 @@ export type Expression =
   | { is: 'member'; of: Expression; name: string; isOwner?: true; isLent?: true; isIfThere?: true }
   | { is: 'item'; of: Expression; at: Expression }
   | { is: 'call'; to: Expression; args: Argument[]; types?: Type[]; makes?: boolean; line: number }
-  | { is: 'object'; entries: Entry[]; type?: Type }
+  /** `new Car(3) { Name = "Ida" }` has `args`, too. */
+  | { is: 'object'; entries: Entry[]; type?: Type; args?: Argument[] }
   | { is: 'list'; items: Expression[]; type?: Type }
   /** All that a list has, within another one: `[...users, me]`. */
   | { is: 'spread'; of: Expression }

@@ -185,6 +185,7 @@ function property(node: Syntax, doc?: string): Field {
   const modifiers = modifiersOf(node)
   const value = node.get('value')
   const computed = value?.type === 'arrow_expression_clause'
+  const isOnlySet = /^\{\s*set\b/.test(node.get('accessors')?.text ?? '')
   return {
     name: node.get('name')?.text ?? '',
     type: type(node.get('type')),
@@ -192,7 +193,9 @@ function property(node: Syntax, doc?: string): Field {
     ...(computed && { computed }),
     marks: [...marksOf(node), ...(/\brequired\b/.test(modifiers) ? [nameOnly(node, 'required')] : [])],
     ...(/static|const/.test(modifiers) && { fixed: true }),
-    ...(!/public/.test(modifiers) && /private|protected|internal/.test(modifiers) && { hidden: true }),
+    ...((isOnlySet || (!/public/.test(modifiers) && /private|protected|internal/.test(modifiers))) && {
+      hidden: true,
+    }),
     ...(doc && { doc }),
   }
 }
@@ -208,8 +211,9 @@ function fieldsOf(node: Syntax): Field[] {
       ...(value && { value: expression(value) }),
       marks: marksOf(node),
       ...(/static|const/.test(modifiers) && { fixed: true }),
-      // Only properties are written into JSON.
-      hidden: true,
+      // Mostly, only properties are written into JSON.
+      hidden: !marksOf(node).some(({ name }) => name === 'JsonInclude'),
+      ...(/\bpublic\b/.test(modifiers) && { exported: true }),
     }
   })
 }
@@ -495,7 +499,7 @@ function expression(node: Syntax | undefined): Expression {
       if (given && entries.length === 0 && args.length === 0) {
         return { is: 'list', items: itemsIn(given), type: of }
       }
-      if (entries.length > 0) return { is: 'object', entries, type: of }
+      if (entries.length > 0) return { is: 'object', entries, type: of, ...(args.length > 0 && { args }) }
       const name = of.is === 'named' ? of.name : ''
       const types = of.is === 'named' && of.of.length > 0 ? of.of : undefined
       return {

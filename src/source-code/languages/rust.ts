@@ -547,7 +547,9 @@ function expression(node: Syntax | undefined): Expression {
               : [{ is: 'give', value: expression(value) }]
         // `Ok(user) => …`: what was matched goes on under that name.
         const isNamed = named?.type === 'tuple_struct_pattern' && !/^Err\b/.test(named.text)
-        const start: Statement[] = isNamed ? [{ is: 'let', to: pattern(named), value: matched }] : []
+        const start: Statement[] = isNamed
+          ? [{ is: 'let', to: pattern(named), value: heldIn(matched, named.get('type')?.text) }]
+          : []
         const own = part([...start, ...inner])
         const when = testOf(node.get('value'), arm.get('pattern'))
         if (others === nothing) return own
@@ -585,6 +587,13 @@ function expression(node: Syntax | undefined): Expression {
     default:
       return { is: 'other', parts: node.children.map(expression) }
   }
+}
+
+/** `Answer::Page(page) => …`: what that choice of a type holds. */
+function heldIn(matched: Expression, choice = ''): Expression {
+  const [, name] = /::([A-Z]\w*)$/.exec(choice) ?? []
+  const isAround = !name || /^(?:Ok|Err|Some|Ready|Success|Left|Right|Borrowed|Owned)$/.test(name)
+  return isAround ? matched : { is: 'member', of: matched, name }
 }
 
 /** Whether an arm of `match` is meant; `nothing` where only the running program knows. */

@@ -57,7 +57,9 @@ const validated: Native = ({ self, args: [data = unknown] }) => {
 /** `user.model_dump(exclude={'password'})` */
 const dumped: Native = ({ self = unknown, named, tracer }) => {
   const isWhole = [...named.keys()].every((name) => /^(?:mode|by_alias)$/.test(name))
-  if (isWhole && (isTrue(named.get('by_alias')) || !isRenamed(tracer, self))) return self
+  // A copy, of which the program may change parts.
+  if (isWhole && (isTrue(named.get('by_alias')) || !isRenamed(tracer, self)))
+    return { is: 'object', members: new Map(), like: [self] }
   const schemas = schemasOf(tracer)
   const left = leftOf(tracer, self, schemas.ofValue(self), named)
   return left ? shaped(left) : unknown

@@ -105,8 +105,8 @@ export function isOfType(tracer: Tracing, value: Value | undefined, type: Value 
     one.is === 'outside' ? one.path.split('.').at(-1)! : '',
   )
   // `if not isinstance(ids, list): …`
-  if (value?.is === 'input' && value.input.isPart && asked.length === 1 && asked[0] === 'list')
-    value.input.resembles(list([]))
+  const isOpen = value?.is === 'input' && value.input.isPart && !value.input.schema
+  if (isOpen && asked.length === 1 && asked[0] === 'list') value.input.resembles(list([]))
   const ofProgram = value && type && isOfClass(tracer, value, type)
   if (ofProgram !== undefined) return decided(ofProgram)
   const own = value && value.is !== 'either' ? typeOf(tracer, value) : undefined

@@ -838,6 +838,8 @@ export const pythonLibrary: Knowledge = {
       call.tracer.contract.replies.push({ status: '404' })
       return byKey(call)
     },
+    // `rows: str = OwnSchema().dump(all)`: what a schema of a package writes is no text.
+    'any.dump': () => shaped({ ...open }),
     ...each('any.isoformat any.humanize any.strftime', () => shaped(string)),
     'any.format': ({ self }) => self ?? unknown,
     isinstance: ({ tracer, args: [one, type] }) => isOfType(tracer, one, type),

@@ -32,6 +32,7 @@ import {
   type Located,
   list,
   type Module,
+  membersOf,
   object,
   oneOf,
   outside,
@@ -805,12 +806,21 @@ export class Expressions {
     }
     if (module.language === 'javascript') this.members.counts.set(made.members, made.members.size)
     if (!typed || !meaning) return made
+    const args = one.args?.map(({ value }) => this.evaluate(value, scope)) ?? []
     if (meaning.is === 'foreign') {
+      // `new ObjectResult(car) { StatusCode = 201 }` is made of both.
+      const isCsharp = scope.module.language === 'csharp'
       const native = this.tracer.native(meaning.name, {
-        ...this.tracer.callOf([made], scope.module),
+        ...this.tracer.callOf(isCsharp ? args : [made], scope.module),
+        ...(isCsharp && { named: made.members }),
         types: meaning.of,
       })
       return native ?? (heldBy(meaning, scope.module.language) ? made : { ...made, type: typed })
+    }
+    if (meaning.is === 'defined' && args.length > 0) {
+      const { code, module } = meaning
+      const given = this.tracer.call({ is: 'type', code, module, statics: new Map() }, args, scope.module)
+      for (const [name, value] of membersOf(given)) if (!made.members.has(name)) made.members.set(name, value)
     }
     if (meaning.is === 'defined' && scope.module.language === 'go') this.members.keep(meaning.code, made)
     return { ...made, type: typed }

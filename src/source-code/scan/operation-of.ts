@@ -189,7 +189,7 @@ function inputParameters(
     for (const [name, property] of properties) {
       note(gap, isEmpty(property))
       // `start || end ? between(query) : 'today'`, whatever the type of all parameters says
-      const isNeeded = required.has(name) && input.members.get(name)?.required !== false
+      const isNeeded = input.members.get(name)?.required ?? required.has(name)
       parameters.push(withDescription({ name, in: place, required: isNeeded, schema: recordOf(property) }))
     }
   } else {

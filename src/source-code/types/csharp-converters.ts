@@ -33,7 +33,7 @@ export function textOf(owner: TypeCode): Writing | undefined {
 }
 
 /** `writer.WriteValue(amount.ToString())`: what a converter writes, where that is always of one kind. */
-function writtenIn({ methods }: TypeCode): JsonObject | undefined {
+export function writtenIn({ methods }: TypeCode): JsonObject | undefined {
   // A factory makes a converter for each type, mostly to change how these are read, not written.
   if (methods.some(({ name }) => name === 'CreateConverter')) return undefined
   const body = methods.find(({ name }) => name === 'Write' || name === 'WriteJson')?.body

@@ -2,9 +2,10 @@ import type { Field } from '../code'
 import { hasNullables } from '../program/links/csharp-nullables'
 import type { Tracing } from '../program/natives'
 import type { Typed } from '../program/values'
-import { csharpTypes } from './csharp'
+import { csharpTypes, isNeeded } from './csharp'
 
-const isText = /^(?:string|String|Uri|byte\[\])$/
+const isText =
+  /^(?:string|String|Uri|byte\[\]|IFormFile|IFormFileCollection|Stream|Version|object|Json(?:Object|Node|Document))$/
 
 /** Whether what is left out of a request is null, and not zero. */
 export function isReference(tracer: Tracing, typed: Typed): boolean {
@@ -19,9 +20,11 @@ export function isReference(tracer: Tracing, typed: Typed): boolean {
 /** Whether a property is null until something is set, where a program doesn't tell types that may be null from others. */
 export function isNullAtFirst(tracer: Tracing, field: Field, typed: Typed): boolean {
   if (typed.module.language !== 'csharp' || field.computed || /^id$/i.test(field.name)) return false
+  // Files only come with forms, which know no null.
+  if (typed.type.is === 'named' && typed.type.name.startsWith('IFormFile')) return false
   if (field.value && !(field.value.is === 'constant' && field.value.value === null)) return false
   return (
-    field.marks.every(({ name }) => !/^(?:[Rr]equired|Key|Compare)$/.test(name)) &&
+    field.marks.every((mark) => mark.name !== 'Key' && !isNeeded(mark)) &&
     hasNullables(tracer.program, typed.module.path) === false &&
     isReference(tracer, typed)
   )

@@ -1,5 +1,5 @@
 import type { JsonObject } from '../../base/record'
-import type { Field, Mark } from '../code'
+import { type Field, type Mark, named, type TypeCode } from '../code'
 import {
   anyObject,
   binary,
@@ -22,7 +22,7 @@ import {
 } from './basics'
 import { addedFor, converterOf, textOf } from './csharp-converters'
 import { withGiven } from './given'
-import type { Habits, TypeRules } from './rules'
+import type { Habits, Kinds, TypeRules } from './rules'
 
 const first = (mark: Mark) => plain(mark.args[0]?.value)
 
@@ -54,6 +54,12 @@ export const choicesAsText = (source: string): string | undefined => {
     : ''
 }
 
+/** Whether a request is refused without it: `[Compare("Password")]` refuses a missing repetition, too. */
+export const isNeeded = ({ name, args }: Mark): boolean =>
+  /^(?:[Rr]equired|Compare|JsonRequired)$/.test(name) ||
+  (name === 'JsonProperty' &&
+    /"(?:Always|DisallowNull)"/.test(JSON.stringify(namedArgument(args, 'Required') ?? '')))
+
 const converted = (of: { marks: readonly Mark[] }) =>
   choicesAsText(JSON.stringify(markOf(of, 'JsonConverter')?.args ?? ''))
 
@@ -71,6 +77,15 @@ export function omits(source: string): Habits['omits'] {
   const isNull =
     /\bWhenWritingNull\b|NullValueHandling\W+(?:NullValueHandling\W+)?Ignore|\bIgnoreNullValues\s*=\s*true/
   return isNull.test(source) ? 'null' : undefined
+}
+
+/** `[JsonProperty(NullValueHandling = NullValueHandling.Ignore)]` */
+function omitsByMark(mark: Mark | undefined): Habits['omits'] {
+  const ignores = (name: string) => {
+    const said = mark && namedArgument(mark.args, name)
+    return said?.is === 'member' && said.name.startsWith('Ignore')
+  }
+  return ignores('DefaultValueHandling') ? 'usual' : ignores('NullValueHandling') ? 'null' : undefined
 }
 
 /** What a page offers in a list. */
@@ -130,6 +145,51 @@ const accounts: Record<string, JsonObject> = {
   }),
 }
 
+const isPart = /^(?:JsonProperty|DataMember)$/
+
+/**
+ * The fields that are written of a type. Newtonsoft's package also takes those without a getter, and of a type that names
+ * its parts no others.
+ */
+function fieldsWritten(
+  { fields, methods, marks }: TypeCode,
+  { hasAllFields, isNewtonsoft }: Habits,
+): Field[] {
+  const names = markOf({ marks }, 'JsonObject')
+  const isNamed =
+    isNewtonsoft &&
+    (JSON.stringify(names?.args ?? '').includes('"OptIn"') || (!names && markOf({ marks }, 'DataContract')))
+  const shown = fields.map((field): Field => {
+    const isShown = field.hidden && field.exported && !field.fixed && (hasAllFields || isNewtonsoft)
+    // `public bool ShouldSerializeNote() => IsSold;`
+    const asks = methods.some(({ name }) => name === `ShouldSerialize${field.name}`)
+    const marks = isNewtonsoft === false ? field.marks.filter(({ name }) => !isPart.test(name)) : field.marks
+    const more = isNewtonsoft && asks ? [...marks, { name: sometimes, args: [], line: 0 }] : marks
+    return { ...field, marks: more, ...(isShown && { hidden: false }) }
+  })
+  return isNamed ? shown.filter((one) => one.marks.some(({ name }) => isPart.test(name))) : shown
+}
+const sometimes = 'ShouldSerialize'
+
+/** `[JsonExtensionData] Dictionary<string, object> More`: what is in there stands beside the others. */
+const isRest = (field: Field) => markOf(field, 'JsonExtensionData') !== undefined
+
+/** `[JsonNumberHandling(JsonNumberHandling.WriteAsString)]` */
+const asTexts = (of: { marks: readonly Mark[] }) =>
+  JSON.stringify(markOf(of, 'JsonNumberHandling')?.args ?? '').includes('"WriteAsString"')
+
+/** `[JsonDerivedType(typeof(Circle), "circle")]`, above a type of which there is nothing itself */
+function kindsOf(owner: TypeCode): Kinds | undefined {
+  const of = owner.marks.flatMap(({ name, args: [type, tag] }) =>
+    name === 'JsonDerivedType' && type?.value.is === 'type'
+      ? [{ type: type.value.type, name: plain(tag?.value)?.toString() }]
+      : [],
+  )
+  const said = namedArgument(markOf(owner, 'JsonPolymorphic')?.args ?? [], 'TypeDiscriminatorPropertyName')
+  const isNothing = owner.abstract || owner.sort === 'interface'
+  return of.length > 0 && isNothing ? { tag: String(plain(said) ?? '$type'), of } : undefined
+}
+
 export const csharpTypes: TypeRules = {
   basics: {
     ...each('string String char', string),
@@ -150,6 +210,8 @@ export const csharpTypes: TypeRules = {
     Guid: format('uuid'),
     Uri: format('uri'),
     ...each('IFormFile Stream', binary),
+    IFormFileCollection: { type: 'array', items: binary },
+    StringValues: { type: 'array', items: string },
     ...each('JsonObject ExpandoObject JObject', anyObject),
     ...accounts,
     SelectListItem: choice,
@@ -166,7 +228,7 @@ export const csharpTypes: TypeRules = {
   holds: {
     ...each('Task ValueTask ActionResult Ok Created CreatedAtRoute Accepted Nullable JsonResult', 'itself'),
     ...each(
-      'List IList IEnumerable ICollection IReadOnlyList IReadOnlyCollection HashSet ISet IAsyncEnumerable IQueryable Collection IFormFileCollection DbSet ReadOnlyCollection ObservableCollection SortedSet IReadOnlySet Queue Stack ImmutableList ImmutableArray IImmutableList ImmutableHashSet IImmutableSet ImmutableSortedSet FrozenSet SortedSet LinkedList',
+      'List IList IEnumerable ICollection IReadOnlyList IReadOnlyCollection HashSet ISet IAsyncEnumerable IQueryable Collection DbSet ReadOnlyCollection ObservableCollection SortedSet IReadOnlySet Queue Stack ImmutableList ImmutableArray IImmutableList ImmutableHashSet IImmutableSet ImmutableSortedSet FrozenSet SortedSet LinkedList',
       'list',
     ),
     ...each(
@@ -175,28 +237,35 @@ export const csharpTypes: TypeRules = {
     ),
   },
   property(field) {
-    // `[JsonExtensionData] Dictionary<…> More`: what is in there stands beside the others.
-    const isRest = markOf(field, 'JsonExtensionData') !== undefined
-    if (field.fixed || field.hidden || isRest || isIgnored(field)) return undefined
-    // `[Compare("Password")]` refuses a missing repetition, too.
-    const isAsked = field.marks.some(({ name }) => /^(?:[Rr]equired|Compare)$/.test(name))
-    const omitted = omits(JSON.stringify(field.marks))
+    if (field.fixed || field.hidden || isRest(field) || isIgnored(field)) return undefined
+    const isAsked = field.marks.some(isNeeded)
+    const omitted = omits(JSON.stringify(field.marks)) ?? omitsByMark(markOf(field, 'JsonProperty'))
+    const called = markOf(field, 'JsonPropertyName', 'JsonProperty')
     return {
-      name: textArgument(markOf(field, 'JsonPropertyName', 'JsonProperty')) ?? csharpName(field.name),
+      name:
+        textArgument(called, 'PropertyName') ??
+        textArgument(markOf(field, 'DataMember'), 'Name') ??
+        csharpName(field.name),
       // Answers have each property, and what a request leaves out keeps its usual value.
-      required: true,
+      required: markOf(field, sometimes) === undefined,
       isGiven: !isAsked,
       omits: omitted,
       choices: converted(field),
-      by: converterOf(field),
+      by: asTexts(field) ? { type: named('Number'), as: () => string, known: string } : converterOf(field),
       schema: { ...described(field.doc), ...limits(field, known) },
     }
   },
+  written: fieldsWritten,
+  takesMore: ({ fields }) => fields.some(isRest),
+  kinds: kindsOf,
+  // Of several rights at once, no list could tell.
+  chosen: (_, habits) => named(habits.choices === undefined ? 'Int32' : 'string'),
   converter: (owner, added) => converterOf(owner) ?? addedFor(owner, added()) ?? textOf(owner),
   // `[JsonIgnore] public override string PasswordHash`
   hides: ({ fields }) => fields.filter(isIgnored).map(({ name }) => csharpName(name)),
   usual: csharpName,
   choice: (field, owner, habits) => {
+    if (markOf(owner, 'Flags')) return undefined
     const spelling = converted(owner) ?? habits.choices
     if (spelling === undefined) return plain(field.value) as number
     return (

@@ -36,7 +36,7 @@ export interface TypeRules {
   /** What stands for a choice of an enumeration. */
   choice(field: Field, owner: TypeCode, habits: Habits): string | number | undefined
   /** The type of all choices, where what stands for them can't be told. */
-  chosen?(owner: TypeCode): Type | undefined
+  chosen?(owner: TypeCode, habits: Habits): Type | undefined
   /** The method by which a type writes itself; an open one writes a text, others give what is written. */
   writer?: Writer | readonly Writer[] | ((owner: TypeCode) => Writer | readonly Writer[] | undefined)
   /** The type that all values of this one are turned into before they are written. */
@@ -108,8 +108,10 @@ export interface Habits {
   instead?: Record<string, JsonObject>
   /** Python: requests may leave out what may be null, as pydantic 1 had it. */
   lacksNulls?: boolean
-  /** Java: also fields without a getter may be written. */
+  /** Also fields without a getter may be written. */
   hasAllFields?: boolean
+  /** C#: Newtonsoft's package writes, with marks of its own; `false` if it surely doesn't. */
+  isNewtonsoft?: boolean
   /** Java: getters say nothing. */
   hasOnlyFields?: boolean
   /** Java: what other classes say of types that have no annotations, by the names of these. */

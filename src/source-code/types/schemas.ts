@@ -69,10 +69,15 @@ const mostParts = 1500
 /** Steps that suffice to follow what a type shows of itself. */
 const stepsOfType = 5000
 
+/** What requests have to bring of types, by their references; undefined where that is nothing more. */
+type Known = Map<string, JsonObject | undefined>
+
 /** Writes JSON Schemas of types and values. Types with a name become components, each once. */
 export class Schemas {
   readonly components = new Map<string, JsonObject>()
-  readonly habits: Habits = {}
+  /** Parts of one program may write the same types in different ways. */
+  habits: Habits = {}
+  readonly #writers = new Map<Habits, number>()
   readonly #names = new Map<string, string>()
   /** The schemas of values that are being written: a value may hold itself. */
   readonly #values = new Map<Value, { schema: JsonObject; parts: number }>()
@@ -143,7 +148,9 @@ export class Schemas {
       case 'all':
         return joined(withoutMaps(type.of.map((one) => this.resolved(part(one)))))
       case 'tuple':
-        return { type: 'array', prefixItems: type.of.map(part) }
+        return meaning.typed.module.language === 'csharp'
+          ? this.#fieldsOfTuple(type.of.map(part))
+          : { type: 'array', prefixItems: type.of.map(part) }
       case 'exactly':
         return { const: type.value }
       case 'of-value':
@@ -156,6 +163,15 @@ export class Schemas {
       case 'function':
         return {}
     }
+  }
+
+  /** The parts of `(int, string)` are fields, which aren't written everywhere. */
+  #fieldsOfTuple(parts: readonly JsonObject[]): JsonObject {
+    const { hasAllFields, isNewtonsoft, spelling } = this.habits
+    const all = hasAllFields || isNewtonsoft ? parts : []
+    const name = spelling === undefined ? 'item' : respelled('Item', spelling)
+    const properties = Object.fromEntries(all.map((one, at) => [`${name}${at + 1}`, one]))
+    return { type: 'object', properties, ...(all.length > 0 && { required: Object.keys(properties) }) }
   }
 
   #partOf(
@@ -325,12 +341,18 @@ export class Schemas {
   }
 
   /** The same for a request, where the handler refuses it without some fields of a type, or of one that this holds. */
-  asking(
-    schema: JsonObject,
-    typed: Typed,
-    needed: Contract['needed'],
-    around: readonly unknown[] = [],
-  ): JsonObject {
+  asking(schema: JsonObject, typed: Typed, needed: Contract['needed'], known: Known = new Map()): JsonObject {
+    const { $ref } = schema
+    if (typeof $ref !== 'string') return this.#asking(schema, typed, needed, known)
+    if (known.has($ref)) return known.get($ref) ?? schema
+    // Types that hold each other end here.
+    known.set($ref, undefined)
+    const asked = this.#asking(schema, typed, needed, known)
+    if (asked !== schema) known.set($ref, asked)
+    return asked
+  }
+
+  #asking(schema: JsonObject, typed: Typed, needed: Contract['needed'], known: Known): JsonObject {
     const whole = this.resolved(schema)
     const { properties, description } = whole
     if (!isRecord(properties)) return schema
@@ -338,7 +360,6 @@ export class Schemas {
     const names: string[] = []
     const within: Record<string, JsonObject> = {}
     for (const { fields, spelling, at } of this.#fieldsOf(typed)) {
-      if (around.includes(fields)) continue
       for (const field of fields) {
         const property = typeRules[language].property(field, { ...emptyOwner, fields: [...fields] })
         const name = property && nameWritten(field, property, language, spelling)
@@ -347,7 +368,7 @@ export class Schemas {
         if (isNeeded) names.push(name)
         const bare = isNeeded ? withoutNull(properties[name]) : properties[name]
         if (isNeeded && canonicalJson(bare) !== canonicalJson(properties[name])) within[name] = bare
-        const held = field.type && this.#askingPart(bare, at(field.type), needed, [...around, fields])
+        const held = field.type && this.#askingPart(bare, at(field.type), needed, known)
         if (held && held !== bare) within[name] = held
       }
     }
@@ -365,22 +386,17 @@ export class Schemas {
   }
 
   /** The same for what a field holds, which may be a list. */
-  #askingPart(
-    schema: JsonObject,
-    typed: Typed,
-    needed: Contract['needed'],
-    around: readonly unknown[],
-  ): JsonObject {
+  #askingPart(schema: JsonObject, typed: Typed, needed: Contract['needed'], known: Known): JsonObject {
     const meaning = this.tracer.meanings.of(typed)
     if (meaning.is === 'form') {
       const { type } = meaning
       const inner =
         type.is === 'nullable' || type.is === 'list' ? { ...meaning.typed, type: type.of } : undefined
-      return inner ? this.#askingPart(schema, inner, needed, around) : schema
+      return inner ? this.#askingPart(schema, inner, needed, known) : schema
     }
     if (meaning.is === 'foreign')
-      return meaning.of[0] ? this.#askingPart(schema, meaning.of[0], needed, around) : schema
-    const part = (one: JsonObject) => this.#askingPart(one, typed, needed, around)
+      return meaning.of[0] ? this.#askingPart(schema, meaning.of[0], needed, known) : schema
+    const part = (one: JsonObject) => this.#askingPart(one, typed, needed, known)
     if (isRecord(schema.items)) {
       const items = part(schema.items)
       return items === schema.items ? schema : { ...schema, items }
@@ -390,7 +406,7 @@ export class Schemas {
       const all = any.map(part)
       return all.every((one, at) => one === any[at]) ? schema : { ...schema, anyOf: all }
     }
-    return typeof schema.$ref === 'string' ? this.asking(schema, typed, needed, around) : schema
+    return typeof schema.$ref === 'string' ? this.asking(schema, typed, needed, known) : schema
   }
 
   /** The fields of a type, and of those that it builds on. */
@@ -455,8 +471,10 @@ export class Schemas {
     // `type plain Order` within its own `MarshalJSON`
     if (this.#writing.has(code)) return this.#defined(meaning, depth)
     const parts = [...bound.values()].map((typed) => this.ofType(typed, depth + 1))
+    const writer = this.#writers.get(this.habits) ?? this.#writers.size
+    this.#writers.set(this.habits, writer)
     const views = [...(this.habits.views ?? [])]
-    const key = `${module.path} ${code.name} ${code.line} ${JSON.stringify(parts)} ${views}`
+    const key = `${writer} ${module.path} ${code.name} ${code.line} ${JSON.stringify(parts)} ${views}`
     const known = this.#names.get(key)
     if (known) return { $ref: componentPrefix + known }
     // `Page<User>` is PageUser.
@@ -557,7 +575,7 @@ export class Schemas {
     const { tag, content, isBare } = tagged?.(code) ?? {}
     if (plain.length === choices.length && !tag) {
       const type = plain.every((one) => typeof one === 'number') ? 'integer' : 'string'
-      const written = plain.length > 0 ? undefined : chosen?.(code)
+      const written = plain.length > 0 ? undefined : chosen?.(code, habits)
       return plain.length > 0
         ? { type, enum: plain }
         : written
@@ -987,6 +1005,9 @@ export class Schemas {
     if (dataInText(value)) return { type: 'string' }
     const held = heldIfThere(value)
     if (held) return this.ofValue(held, depth + 1)
+    // `Some(user) => Json(user)` of Rust: whoever answers with it has mostly taken it out.
+    if (value.path === 'Option' && value.types?.[0] && !value.data)
+      return this.ofType(value.types[0], depth + 1)
     if (value.path === 'type' && value.types?.[0]) return this.ofType(value.types[0], depth + 1)
     // `Selectable<Comments>` of a package
     const [inner] = value.types ?? []
@@ -1016,7 +1037,7 @@ export class Schemas {
     if (typed && said && (isRecord(said.properties) || said.enum || said.oneOf || said.type !== 'object')) {
       // `Response{Data: user}`: what the type leaves open, this value fills.
       const isOpen = (one: unknown) =>
-        isEmpty(one) || (module?.language === 'java' && holdsUnknown(one, this))
+        isEmpty(one) || (/^(?:java|rust)$/.test(module?.language ?? '') && holdsUnknown(one, this))
       const open = Object.entries(recordOf(said.properties)).filter(([, one]) => isOpen(one))
       const filled = open.flatMap(([name]): [string, JsonObject | undefined][] => {
         const member = [...value.members].find(
@@ -1290,6 +1311,21 @@ const isBareInteger = (schema: JsonObject): boolean =>
 const isHollowList = ({ type, items }: JsonObject): boolean =>
   type === 'array' && isEmpty(items ?? {}) && !isAnything(recordOf(items))
 
+/** `{ tags: [] }` beside `{ tags: ['new'] }` is one of the same. */
+function isHollower(one: JsonObject, other: JsonObject): boolean {
+  const [own, all] = [recordOf(one.properties), recordOf(other.properties)]
+  const names = Object.keys(own)
+  const isLess = (name: string) => {
+    const [less, more] = [recordOf(own[name]), recordOf(all[name])]
+    return isHollowList(less) && more.type === 'array' && !isHollowList(more)
+  }
+  return (
+    names.some(isLess) &&
+    names.length === Object.keys(all).length &&
+    names.every((name) => isLess(name) || canonicalJson(own[name]) === canonicalJson(all[name]))
+  )
+}
+
 function withoutDoubles(schemas: readonly JsonObject[]): readonly JsonObject[] {
   const by = (text: (one: JsonObject) => string | undefined, all: readonly JsonObject[]) =>
     all.length < 2 ? all : [...new Map(all.map((one) => [text(one), one])).values()]
@@ -1313,7 +1349,11 @@ export function anyOf(schemas: readonly JsonObject[]): JsonObject {
   // `return []` beside a list of users is one without any.
   const isMore = schemas.some((one) => one.type === 'array' && !isHollowList(one))
   const telling = schemas.filter((one) => !isEmpty(one) && !(isMore && isHollowList(one)))
-  const different = withoutDoubles(telling)
+  const unlike = withoutDoubles(telling)
+  const different =
+    unlike.length > 1 && unlike.length < mostKinds
+      ? unlike.filter((one) => !unlike.some((other) => other !== one && isHollower(one, other)))
+      : unlike
   const isNumbered = ({ type, format }: JsonObject) => type === 'integer' && format !== undefined
   // `return 0, err` beside a number of a kind
   const all = different.filter((one) => !(isBareInteger(one) && different.some(isNumbered)))

@@ -291,10 +291,15 @@ export function middlewareGuard({ tracer, contract, path }: Reading, runs: Locat
 const filters = new WeakMap<Tracing, Map<FunctionCode, Guard>>()
 
 /**
- * What an attribute of the program's own does with one:
+ * What a filter of the program's own does with one:
  * `void OnAuthorization(AuthorizationFilterContext context) { if (…) context.Result = new UnauthorizedResult(); }`
+ * @param isGiven an endpoint's filter gives its answer back, others put it into their context
  */
-export function filterGuard({ tracer, contract, route }: Reading, runs: Located<'function'>): Guard {
+export function filterGuard(
+  { tracer, contract, route }: Reading,
+  runs: Located<'function'>,
+  isGiven = false,
+): Guard {
   const known = filters.get(tracer) ?? new Map<FunctionCode, Guard>()
   filters.set(tracer, known)
   const before = known.get(runs.code)
@@ -310,8 +315,10 @@ export function filterGuard({ tracer, contract, route }: Reading, runs: Located<
       return {
         ...handed,
         args: (_, next) => [context, next],
-        answer: () =>
-          isAnswered() ? handed.answer!(context.members.get('Result') ?? unknown) : new End('passed'),
+        answer: (given) =>
+          isGiven || isAnswered()
+            ? handed.answer!(isGiven ? given : (context.members.get('Result') ?? unknown))
+            : new End('passed'),
       }
     },
     asked: { method: contract.method, path: route.path },

@@ -8,7 +8,9 @@ import type { Reading } from '../routes'
 import { controllerRouter } from './aspnet-branches'
 import { dynamicServiceOf } from './aspnet-dynamic-services'
 import { readHandler } from './aspnet-handlers'
+import { writeFor } from './aspnet-json'
 import { verbs } from './aspnet-marks'
+import { authorizedBy } from './aspnet-schemes'
 import { noteSignIn } from './aspnet-sign-in'
 
 // `options.ConventionalControllers.Create(typeof(ShopModule).Assembly)` makes a controller of each service of an
@@ -137,7 +139,9 @@ export function readAppService(tracer: Tracing, code: TypeCode, module: Module):
         handlers,
         read: (reading) => {
           reading.contract.tags = [name]
-          noteSignIn(reading, { isAsked: says('Authorize'), isOpen: says('AllowAnonymous') })
+          writeFor(tracer, module, 'controllers')
+          const authorized = authorizedBy(tracer, module, [...marks, ...code.marks])
+          noteSignIn(reading, { authorized, isOpen: says('AllowAnonymous') })
           read(reading)
         },
       },

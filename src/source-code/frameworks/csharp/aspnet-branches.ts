@@ -4,6 +4,7 @@ import { type Located, oneOf, outside, pathIn, unknown, type Value } from '../..
 import { braces, type PathStyle } from '../path-styles'
 import { Router, Routers, routerValue } from '../routes'
 import { readHandler } from './aspnet-handlers'
+import { writeFor } from './aspnet-json'
 import { onlyWhere } from './aspnet-middleware'
 import { noteSignIn } from './aspnet-sign-in'
 import { withVersions } from './aspnet-versions'
@@ -74,7 +75,8 @@ const run: Native = (call) => {
         line,
         handlers: [handler],
         read: (reading) => {
-          noteSignIn(reading, { isAsked: false, isOpen: false, isFiltered: false })
+          writeFor(reading.tracer, module, 'endpoints')
+          noteSignIn(reading, { authorized: [], isOpen: false, isFiltered: false })
           readHandler(reading, handler)
         },
       },

@@ -108,7 +108,7 @@ export const conventions: Knowledge['calls'] = {
   'any.Configure': (call) => {
     noteOptions(call)
     const type = call.types[0]?.type
-    if (type?.is === 'named' && /JsonOptions$/.test(type.name)) noteJson(call)
+    if (type?.is === 'named' && /Json(?:\w*Options|Settings)$/.test(type.name)) noteJson(call)
     return type?.is === 'named' ? options(type.name)(call) : call.self
   },
   'RouteOptions.LowercaseUrls=': ({ tracer, args }) => {

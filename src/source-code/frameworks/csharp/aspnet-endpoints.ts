@@ -20,13 +20,16 @@ import { schemasOf } from '../../types/schemas'
 import { methodOf } from '../marks'
 import { type Reading, type Router, Routers, routerValue, routerWith } from '../routes'
 import { statusOf } from '../status'
+import { filterGuard } from './anonymous'
 import { noteFormToken } from './aspnet-antiforgery'
 import { noteAskedVersion } from './aspnet-asked-versions'
 import { branch, style } from './aspnet-branches'
 import { readHandler } from './aspnet-handlers'
 import { addIdentity } from './aspnet-identity'
+import { writeFor } from './aspnet-json'
 import { describes, isUnreadMark } from './aspnet-marks'
 import { noteMiddleware } from './aspnet-middleware'
+import { type Authorized, authorizedBy, authorizedWith, bare } from './aspnet-schemes'
 import { noteSignIn } from './aspnet-sign-in'
 import { placeGroup, versions } from './aspnet-versions'
 
@@ -37,7 +40,7 @@ const routerOf = routerWith(style)
 
 /** What is said of an endpoint after it is made: `.RequireAuthorization()`, `.WithTags("Todos")`. */
 interface Said {
-  isAuthorized: boolean
+  authorized: Authorized[]
   isOpen: boolean
   /** Something that can't be read stands before it: `.AddEndpointFilter<SsoFilter>()`. */
   mayAsk: boolean
@@ -64,7 +67,7 @@ function handlerIn({ args, scope, tracer, module }: Call): Value {
 }
 
 const nothingSaid = (): Said => ({
-  isAuthorized: false,
+  authorized: [],
   isOpen: false,
   mayAsk: false,
   filters: [],
@@ -91,7 +94,8 @@ export const map =
           line,
           handlers: [handler],
           read: (reading) => {
-            const { contract } = reading
+            const { contract, tracer } = reading
+            writeFor(tracer, module, 'endpoints')
             const around = reading.guards.map((guard) =>
               guard.is === 'outside' ? (guard.data as Said) : undefined,
             )
@@ -102,7 +106,10 @@ export const map =
             const above = handler.is === 'function' ? handler.code.marks : []
             const says = (mark: string) => above.some(({ name }) => name === mark)
             noteSignIn(reading, {
-              isAsked: said.isAuthorized || says('Authorize') || around.some((one) => one?.isAuthorized),
+              authorized: [
+                ...[said, ...around].flatMap((one) => one?.authorized ?? []),
+                ...authorizedBy(reading.tracer, module, above),
+              ],
               isOpen: said.isOpen || says('AllowAnonymous') || around.some((one) => one?.isOpen),
               isFiltered: false,
               marks: above,
@@ -113,8 +120,11 @@ export const map =
             if (isUnread) contract.guards.push({ does: 'unknown' })
             if ([said, ...around].some((one) => one?.hasVersions)) noteAskedVersion(reading)
             for (const reply of said.replies) contract.reply(reply)
-            for (const one of [said, ...around])
-              for (const filter of one?.filters ?? []) noteHeaders(reading, filter)
+            for (const filter of [...around, said].flatMap((one) => one?.filters ?? [])) {
+              if (speaksOfRefusal(reading.tracer, filter.code, filter.scope.module))
+                contract.guards.push(filterGuard(reading, filter, true))
+              noteHeaders(reading, filter)
+            }
             const before = contract.replies.length
             if (handler.is === 'function') readHandler(reading, handler)
             if (handler.is === 'function' && ![said, ...around].some((one) => one?.isTokenFree))
@@ -161,7 +171,7 @@ const mapChecks: Native = (call) => {
 export const closeAll = (router: Router): void =>
   router.add({
     is: 'guards',
-    guards: [outside('aspnet.said', { data: { ...nothingSaid(), isAuthorized: true } })],
+    guards: [outside('aspnet.said', { data: { ...nothingSaid(), authorized: [bare] } })],
   })
 
 const group: Native = (call) => {
@@ -200,8 +210,8 @@ const endpointWords: Record<string, Native> = {
   DisableAntiforgery: say((said) => {
     said.isTokenFree = true
   }),
-  RequireAuthorization: say((said) => {
-    said.isAuthorized = true
+  RequireAuthorization: say((said, call) => {
+    said.authorized.push(...authorizedWith(call))
   }),
   AllowAnonymous: say((said) => {
     said.isOpen = true
@@ -211,13 +221,10 @@ const endpointWords: Record<string, Native> = {
     const filter = oneOf(args[0])
     if (meaning?.is === 'defined') {
       const { code, module } = meaning
-      said.mayAsk ||= speaksOfRefusal(tracer, code, module)
       const runs = code.methods.find(({ name }) => name === 'InvokeAsync')
       if (runs) said.filters.push(methodOf(runs, code, module))
-    } else if (filter.is === 'function') {
-      said.mayAsk ||= speaksOfRefusal(tracer, filter.code, filter.scope.module)
-      said.filters.push(filter)
-    } else said.mayAsk ||= !isHarmless(meaning?.is === 'foreign' ? meaning.name : '')
+    } else if (filter.is === 'function') said.filters.push(filter)
+    else said.mayAsk ||= !isHarmless(meaning?.is === 'foreign' ? meaning.name : '')
   }),
   WithTags: say((said, { args }) => {
     said.tags = args.flatMap((one) => plainTextOf(one) ?? [])
@@ -240,13 +247,14 @@ const endpointWords: Record<string, Native> = {
       said.replies.push({ status: statusOf(args[0]) ?? '400' })
     }),
   ),
-  WithMetadata: say((said, { args }) => {
-    for (const arg of args) {
+  WithMetadata: say((said, call) => {
+    const pathOf = (arg: Value) => {
       const one = oneOf(arg)
-      if (one.is !== 'outside') continue
-      said.isAuthorized ||= /\bAuthorizeAttribute\b/.test(one.path)
-      said.isOpen ||= /\bAllowAnonymousAttribute\b/.test(one.path)
+      return one.is === 'outside' ? one.path : ''
     }
+    const asking = call.args.filter((one) => /^AuthorizeAttribute\b/.test(pathOf(one)))
+    if (asking.length > 0) said.authorized.push(...authorizedWith({ ...call, args: asking }))
+    said.isOpen ||= call.args.some((one) => /^AllowAnonymousAttribute\b/.test(pathOf(one)))
   }),
 }
 

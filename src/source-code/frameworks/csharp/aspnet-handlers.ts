@@ -4,12 +4,15 @@ import { noteHandedOn, noteOwnChecks } from '../../libraries/csharp-validation'
 import { givesNothing } from '../../program/calls'
 import { type Contract, formType, type Reply } from '../../program/contract'
 import type { Meaning } from '../../program/meanings'
-import type { Call, Native, Tracing } from '../../program/natives'
+import type { Call, Native, Property, Tracing } from '../../program/natives'
 import { Noted, once } from '../../program/once'
 import { isVague } from '../../program/vague'
 import {
   allOf,
+  constant,
+  eitherOf,
   type Input,
+  isTrue,
   type Located,
   type Module,
   outside,
@@ -24,12 +27,13 @@ import { isReference } from '../../types/csharp-references'
 import { askedIn } from '../../types/given'
 import { schemasOf } from '../../types/schemas'
 import { type DocumentedAnswer, noteDocumented } from '../documented-answers'
-import { classOf, Marks } from '../marks'
+import { classOf, Marks, methodOf } from '../marks'
 import { replyToErrors } from '../replies'
 import type { Reading, Route } from '../routes'
 import { statusOf } from '../status'
 import { isStrict, noteAsked, sets } from './aspnet-asked'
-import { hasWritten } from './aspnet-responses'
+import { foreignBase } from './aspnet-marks'
+import { hasWritten, usualStatus } from './aspnet-responses'
 import { noteHandler } from './aspnet-sign-in'
 
 /** Something of the program makes answers of errors. */
@@ -73,6 +77,19 @@ const statuses: Record<string, string> = {
     'RedirectPermanent LocalRedirectPermanent RedirectToActionPermanent RedirectToRoutePermanent RedirectToPagePermanent',
     '301',
   ),
+  ...each(
+    'RedirectPreserveMethod LocalRedirectPreserveMethod RedirectToActionPreserveMethod RedirectToRoutePreserveMethod RedirectToPagePreserveMethod',
+    '307',
+  ),
+}
+
+/** `Results.Redirect(url, permanent: true, preserveMethod: true)`, `new RedirectResult(url, true)` */
+function redirected(status: string, { args, named }: Call): string {
+  const flags = args.filter((one) => one.is === 'constant' && typeof one.value === 'boolean')
+  const isPermanent = isTrue(named.get('permanent') ?? flags[0])
+  const keepsMethod = isTrue(named.get('preserveMethod') ?? flags[1])
+  if (isPermanent) return keepsMethod ? '308' : '301'
+  return keepsMethod ? '307' : status
 }
 
 const problem: JsonObject = {
@@ -85,10 +102,15 @@ const problem: JsonObject = {
   },
 }
 
+/** What the code says of a result by name: `Json(car, statusCode: 201)`, `new ObjectResult(car) { StatusCode = 201 }`. */
+const said = ({ named }: Call, name: string): Value | undefined =>
+  named.get(name) ?? named.get(name.charAt(0).toUpperCase() + name.slice(1))
+
 /** Where a new thing can be found stands before the thing itself. */
-const bodyOf = (name: string, { args, named }: Call): Value | undefined => {
-  const said = named.get('value')
-  if (said) return said
+const bodyOf = (name: string, call: Call): Value | undefined => {
+  const { args } = call
+  const own = said(call, 'value')
+  if (own) return own
   if (/^Created|^AcceptedAt/.test(name)) return args.length > 1 ? args.at(-1) : undefined
   if (name === 'Accepted' && args[0]?.is === 'text') return args[1]
   return /Problem/.test(name)
@@ -98,41 +120,50 @@ const bodyOf = (name: string, { args, named }: Call): Value | undefined => {
       : args[0]
 }
 
+const resultOf =
+  (name: string, status: string): Native =>
+  (call) => {
+    const value = bodyOf(name, call)
+    return result({
+      status:
+        statusOf(said(call, 'statusCode')) ?? (name.includes('Redirect') ? redirected(status, call) : status),
+      ...(value && {
+        value,
+        mediaType: /Problem/.test(name) ? 'application/problem+json' : 'application/json',
+      }),
+    })
+  }
+
+const texted =
+  (usual: string): Native =>
+  (call) =>
+    result({
+      status: statusOf(said(call, 'statusCode')) ?? '200',
+      value: { is: 'shaped', schema: { type: 'string' } },
+      mediaType: plainTextOf(said(call, 'contentType') ?? call.args[1]) ?? usual,
+    })
+
+const whole: Native = (call) =>
+  result({
+    status: statusOf(said(call, 'statusCode')) ?? '200',
+    value: said(call, 'value') ?? call.args[0] ?? unknown,
+    mediaType: 'application/json',
+  })
+
+const nothing: Native = () => result({ status: '200' })
+
 export const results: Record<string, Native> = {
-  ...Object.fromEntries(
-    Object.entries(statuses).map(([name, status]): [string, Native] => [
-      name,
-      (call) => {
-        const value = bodyOf(name, call)
-        const own = statusOf(call.named.get('statusCode')) ?? status
-        return result({
-          status: own,
-          ...(value && {
-            value,
-            mediaType: /Problem/.test(name) ? 'application/problem+json' : 'application/json',
-          }),
-        })
-      },
-    ]),
-  ),
+  ...Object.fromEntries(Object.entries(statuses).map(([name, status]) => [name, resultOf(name, status)])),
   StatusCode: ({ args }) =>
     result({
       status: statusOf(args[0]) ?? '200',
       ...(args[1] && { value: args[1], mediaType: 'application/json' }),
     }),
-  Json: ({ args, named }) =>
-    result({
-      status: statusOf(named.get('statusCode')) ?? '200',
-      value: args[0] ?? unknown,
-      mediaType: 'application/json',
-    }),
+  Json: whole,
   Text: ({ args }) => result({ status: '200', value: args[0] ?? unknown, mediaType: 'text/plain' }),
-  Content: ({ args }) =>
-    result({
-      status: '200',
-      value: { is: 'shaped', schema: { type: 'string' } },
-      mediaType: plainTextOf(args[1]) ?? 'text/plain',
-    }),
+  Content: texted('text/plain'),
+  ServerSentEvents: ({ args }) =>
+    result({ status: '200', value: args[0] ?? unknown, mediaType: 'text/event-stream' }),
   ...each('View PartialView ViewComponent Page', (() =>
     result({
       status: '200',
@@ -147,6 +178,17 @@ export const results: Record<string, Native> = {
     })) as Native),
 }
 
+/** Here the thing itself comes first: `TypedResults.CreatedAtRoute(car, "car", new { car.Id })`. */
+export const typedResults: Record<string, Native> = {
+  ...results,
+  CreatedAtRoute: resultOf('Ok', '201'),
+  AcceptedAtRoute: resultOf('Ok', '202'),
+}
+
+export const emptyResults: Record<string, Property> = each('Results.Empty TypedResults.Empty', () =>
+  result({ status: '200' }),
+)
+
 /** `new ForbidResult()`, `new NotFoundObjectResult(problem)`: what those functions make, made without them. */
 export const madeResults: Record<string, Native> = {
   ...Object.fromEntries(
@@ -155,9 +197,11 @@ export const madeResults: Record<string, Native> = {
       [`${name}ObjectResult`, results[name]!],
     ]),
   ),
-  ObjectResult: results.Ok!,
+  ObjectResult: whole,
   StatusCodeResult: results.StatusCode!,
-  JsonResult: results.Json!,
+  JsonResult: whole,
+  ContentResult: texted('text/plain'),
+  EmptyResult: nothing,
   ...each('FileStreamResult FileContentResult PhysicalFileResult VirtualFileResult', results.File!),
 }
 
@@ -413,7 +457,7 @@ export function readHandler(reading: Reading, handler: Located<'function'>, sent
   const args = code.parameters.map((parameter) => argumentFor(reading, marks, parameter, handler, sent))
   const { said, rest: unsaid } = notePromises(reading, marks, code)
   tracer.thrown = []
-  const value = tracer.call(handler, args, module)
+  const value = executed(tracer, tracer.call(handler, args, module), module)
   contract.isFollowed = true
   const { body } = contract
   if (body.typed) noteAsked(tracer, body.typed, sent === 'body')
@@ -425,6 +469,23 @@ export function readHandler(reading: Reading, handler: Located<'function'>, sent
   noteHandler(reading, handler)
   noteAnswers(reading, handler, value, said, sent !== undefined && !writesNull(tracer))
   noteDocumented(contract, schemasOf(tracer), unsaid)
+}
+
+/** `class HtmlResult : IResult` of the program's own writes an answer itself. */
+function executed(tracer: Tracing, value: Value, module: Module): Value {
+  const left = allOf(value).filter((one) => {
+    const type = classOf(tracer, one)
+    const runs =
+      type &&
+      foreignBase(tracer, type, /^(?:I?ActionResult|IResult)$/) &&
+      type.code.methods.find(({ name }) => /^Execute(?:Result)?(?:Async)?$/.test(name))
+    if (!runs) return true
+    const [{ type: taken } = {}] = runs.parameters
+    const context = taken?.is === 'named' ? taken.name : 'HttpContext'
+    tracer.call({ ...methodOf(runs, type.code, type.module), self: one }, [outside(context)], module)
+    return false
+  })
+  return left.length > 0 ? eitherOf(left) : constant(null)
 }
 
 /**
@@ -468,15 +529,17 @@ function noteAnswers(
     const { status, value: body, mediaType } = made
     const isGood = status.startsWith('2')
     if (isGood) isAnswered = true
-    add(
-      status,
-      body
-        ? {
-            ...(isGood && typed && !isListOf(tracer, typed, body) ? { typed } : { value: body }),
-            ...(mediaType && { mediaType }),
-          }
-        : {},
-    )
+    if (isEmptied && status === '200' && body && isNull(body)) add('204', {})
+    else
+      add(
+        status,
+        body
+          ? {
+              ...(isGood && typed && !isListOf(tracer, typed, body) ? { typed } : { value: body }),
+              ...(mediaType && { mediaType }),
+            }
+          : {},
+      )
   }
   // `[ProducesResponseType(typeof(Car), 200)]` above a handler that gives back nothing but `Accepted()`
   const given = allOf(value).map((one) => resultIn(one)?.status)
@@ -487,20 +550,24 @@ function noteAnswers(
       contract.replies.splice(contract.replies.indexOf(one), 1)
   if (isAnswered || [...said].some((status) => status.startsWith('2'))) return
   const rest = allOf(value).filter((one) => !resultIn(one))
-  const isNull = (one: Value) => one.is === 'constant' && one.value === null
   // `() => Resume()` gives back what that does, unless it writes an answer itself.
-  const isSilent = rest.length > 0 && rest.every(isNull) && !writesItself({ tracer, contract }, code, module)
+  const isSilent =
+    ((rest.length > 0 && rest.every(isNull)) || returnedIn(own).length === 0) &&
+    !writesItself({ tracer, contract }, code, module)
   const isNothing = inner ? givesNothing(inner) : isSilent
   if (hasWritten(contract) && (isNothing || !inner || isResult)) return
-  if (isNothing) add('200', {})
+  const usual = usualStatus(contract)
+  if (isNothing) add(usual, {})
   else if (typed) {
     const { type } = typed
     const whole = isEmptied && type.is === 'nullable' ? type.of : type
     const isText = whole.is === 'named' && whole.name === 'string'
-    add('200', { typed: { ...typed, type: whole }, mediaType: isText ? 'text/plain' : 'application/json' })
+    add(usual, { typed: { ...typed, type: whole }, mediaType: isText ? 'text/plain' : 'application/json' })
     if (whole !== type) add('204', {})
-  } else for (const one of rest) if (!isNull(one)) add('200', { value: one })
+  } else for (const one of rest) if (!isNull(one)) add(usual, { value: one })
 }
+
+const isNull = (one: Value) => one.is === 'constant' && one.value === null
 
 /** `ActionResult<Car>` also allows a list: `Accepted(cars)`. */
 function isListOf(tracer: Tracing, typed: Typed, value: Value): boolean {

@@ -1,38 +1,138 @@
+import { canonicalJson } from '../../../base/canonical-json'
+import type { JsonObject } from '../../../base/record'
 import type { Knowledge, Native, Tracing } from '../../program/natives'
+import { once } from '../../program/once'
 import type { Module } from '../../program/values'
 import { isTestFile } from '../../test-files'
-import { each } from '../../types/basics'
+import { each, integer, string } from '../../types/basics'
 import { choicesAsText, omits } from '../../types/csharp'
+import { writtenIn } from '../../types/csharp-converters'
+import type { Habits } from '../../types/rules'
 import { schemasOf } from '../../types/schemas'
+import { OfProgram } from './aspnet-programs'
 
-/** `.AddJsonOptions(options => …)` says how the program writes all that it answers. */
-export const noteJson: Native = ({ tracer, args, self }) => {
-  const configure = args.find((one) => one.is === 'function')
-  if (configure?.is !== 'function') return self
-  const { code, scope } = configure
-  const own = tracer.program.excerpt(scope.module.path, code.line, code.lastLine)
-  const source = [own, ...sharedIn(tracer, scope.module, own)].join('\n')
-  const choices = choicesAsText(source)
-  const spelling = spellingIn(source)
-  const { habits } = schemasOf(tracer)
-  if (choices !== undefined) habits.choices = choices
-  if (spelling !== undefined) habits.spelling = spelling
-  habits.omits ??= omits(source)
-  return self
+// How a program writes JSON. Controllers and endpoints without them are told so in different places.
+
+type Writer = 'controllers' | 'endpoints'
+const said = new OfProgram((): Partial<Record<Writer, Habits>> => ({}))
+
+const withoutComments = (source: string) => source.replace(/\/\*[\s\S]*?\*\/|(?<!:)\/\/.*/g, '')
+
+/** `.AddJsonOptions(options => …)` says it of all that controllers answer. */
+const noting =
+  (writer?: Writer, more: Habits = {}): Native =>
+  ({ tracer, args, self }) => {
+    const configure = args.find((one) => one.is === 'function')
+    const { code, scope } = configure?.is === 'function' ? configure : {}
+    const own = scope ? tracer.program.excerpt(scope.module.path, code!.line, code!.lastLine) : ''
+    // Only what is set tells which of two types of that name is meant: `Configure<JsonOptions>(options => …)`
+    const of = writer ?? (/\.SerializerOptions\b/.test(own) ? 'endpoints' : 'controllers')
+    const isNewtonsoft = more.isNewtonsoft || /\.SerializerSettings\b/.test(own)
+    const source = [own, ...(scope ? sharedIn(tracer, scope.module, own) : [])]
+      .map(withoutComments)
+      .join('\n')
+    const now = said.now(tracer)
+    now[of] = {
+      isNewtonsoft: false,
+      ...now[of],
+      ...(isNewtonsoft && { isNewtonsoft }),
+      ...habitsIn(tracer, source),
+    }
+    return self
+  }
+export const noteJson = noting()
+/** `app.UseFastEndpoints(config => config.Serializer.Options.PropertyNamingPolicy = null)` */
+export const noteSerializer = noting('endpoints')
+
+/** What code that sets up a serializer says of all that this writes. */
+function habitsIn(tracer: Tracing, source: string): Habits {
+  const instead = { ...(writesNumbersAsText.test(source) && numbersAsText), ...convertedIn(tracer, source) }
+  const [choices, spelling, omitted] = [choicesAsText(source), spellingIn(source), omits(source)]
+  return {
+    ...(choices !== undefined && { choices }),
+    ...(spelling !== undefined && { spelling }),
+    ...(omitted && { omits: omitted }),
+    ...(/\bIncludeFields\s*=\s*true/.test(source) && { hasAllFields: true }),
+    ...(Object.keys(instead).length > 0 && { instead }),
+  }
+}
+
+const writesNumbersAsText = /\bNumberHandling\s*=[^;]*\bWriteAsString\b/
+const numbersAsText = each('int short byte uint ushort long ulong float double decimal', string)
+
+/** The names that a basic type has besides that of its class. */
+const called: Record<string, string> = {
+  Int16: 'short',
+  Int32: 'int',
+  Int64: 'long',
+  UInt32: 'uint',
+  UInt64: 'ulong',
+  Single: 'float',
+  Double: 'double',
+  Decimal: 'decimal',
+  Boolean: 'bool',
+  String: 'string',
+}
+const basic =
+  /^(?:u?(?:int|long|short)|float|double|decimal|bool|string|DateTime(?:Offset)?|DateOnly|TimeOnly|TimeSpan|Guid)$/
+
+/** `Converters.Add(new TextConverter(Kinds.Int64))`: what classes of the program's own make of basic types. */
+function convertedIn(tracer: Tracing, source: string): Record<string, JsonObject> {
+  const found: Record<string, JsonObject> = {}
+  for (const [, name = '', given = ''] of source.matchAll(
+    /\bnew\s+(\w*Converter\w*)(?:<[^<>()]*>)?\(([^()]*)\)/g,
+  )) {
+    if (/^Unix\w*Converter$/.test(name)) Object.assign(found, each('DateTime DateTimeOffset', integer))
+    const type = tracer.program.defining('csharp', name).flatMap((one) => one.types.get(name) ?? [])[0]
+    if (!type) continue
+    const { code, module } = type
+    const asks = code.methods.find((one) => one.name === 'CanConvert')
+    const text = asks ? tracer.program.excerpt(module.path, asks.line, asks.lastLine) : ''
+    const bases = code.bases.flatMap((one) => (one.is === 'named' ? one.of : []))
+    const named: string[] = [
+      ...bases.flatMap((one) => (one.is === 'named' ? one.name : [])),
+      ...Array.from(
+        text.matchAll(/\bTypeCode\.(\w+)|\btypeof\((\w+)\??\)/g),
+        ([, one, other]) => `${one ?? other}`,
+      ),
+    ]
+    // What it is made with may choose among them.
+    const chosen = named.filter((one) => new RegExp(`\\b${one}\\b`).test(given))
+    const written = writtenIn(code)
+    for (const one of chosen.length > 0 ? chosen : named) {
+      const own = called[one] ?? one
+      if (written && basic.test(own)) found[own] = written
+    }
+  }
+  return found
 }
 
 /** Where a method of the program's own hands on those options, only their names show what they are for. */
-export function noteJsonElsewhere(tracer: Tracing): void {
-  const { habits } = schemasOf(tracer)
-  if (habits.choices !== undefined && habits.omits) return
+const saidElsewhere = once((tracer: Tracing): Habits => {
+  const found: Habits = {}
   for (const path of tracer.program.paths) {
     if (!path.endsWith('.cs') || isTestFile(path)) continue
-    const source = tracer.program.excerpt(path, 1, Number.POSITIVE_INFINITY)
+    const source = withoutComments(tracer.program.excerpt(path, 1, Number.POSITIVE_INFINITY))
     if (!/\boptions\.JsonSerializerOptions\b/.test(source)) continue
     const choices = /Converters\.Add\(/.test(source) ? choicesAsText(source) : undefined
-    habits.choices ??= choices
-    habits.omits ??= omits(/\bJsonSerializerOptions\.DefaultIgnore.*/.exec(source)?.[0] ?? '')
+    if (choices !== undefined) found.choices ??= choices
+    found.omits ??= omits(/\bJsonSerializerOptions\.DefaultIgnore.*/.exec(source)?.[0] ?? '')
   }
+  return found
+})
+
+const alike = once((): Map<string, Habits> => new Map())
+
+/** From here on, types are written as one part of a program does it. */
+export function writeFor(tracer: Tracing, module: Module, writer: Writer): void {
+  const own = said.near(tracer, module).flatMap((one) => one[writer] ?? [])[0]
+  const usual: Habits = writer === 'controllers' ? saidElsewhere(tracer) : { isNewtonsoft: false }
+  const habits = { ...usual, ...own }
+  // Types that are written alike are described once.
+  const key = canonicalJson(habits) ?? ''
+  const known = alike(tracer).get(key) ?? habits
+  alike(tracer).set(key, known)
+  schemasOf(tracer).habits = known
 }
 
 function spellingIn(source: string): string | undefined {
@@ -99,7 +199,8 @@ function textOfMember(source: string, name: string): string {
   return source.slice(start.index)
 }
 
-export const json: Knowledge['calls'] = each(
-  'any.AddJsonOptions any.AddNewtonsoftJson any.ConfigureHttpJsonOptions',
-  noteJson,
-)
+export const json: Knowledge['calls'] = {
+  'any.AddJsonOptions': noting('controllers'),
+  'any.AddNewtonsoftJson': noting('controllers', { isNewtonsoft: true }),
+  'any.ConfigureHttpJsonOptions': noting('endpoints'),
+}

@@ -106,31 +106,34 @@ const asksAtTimes = (tracer: Tracing, type: Value): boolean =>
   foreignBase(tracer, type, /^AuthorizeFilter$/) !== '' &&
   type.code.methods.some(({ name }) => name.startsWith('OnAuthorization'))
 
-/** The source of a filter of the program's own, if the mark stands for one. */
-export function filterSource(tracer: Tracing, module: Module, mark: Mark): string {
-  const said = meantBy(tracer, module, mark)
-  const type = said?.is === 'type' && filtering(tracer, filterBehind(tracer, said))
-  return type ? tracer.program.excerpt(type.module.path, type.code.line, type.code.lastLine) : ''
+/** A filter of the program's own, which meets each request before the handler. */
+export interface Filter {
+  runs: Located<'function'>
+  source: string
+  /** It stands before all controllers. */
+  isForAll?: true
 }
 
-/** What such a filter does with each request, unless it leaves that to one of the framework. */
-export function filterMethod(tracer: Tracing, module: Module, mark: Mark): Located<'function'> | undefined {
-  const said = meantBy(tracer, module, mark)
+function filterIn(tracer: Tracing, said: Value | undefined): Filter | undefined {
   const type = said?.is === 'type' ? filtering(tracer, filterBehind(tracer, said)) : undefined
-  if (!type || foreignBase(tracer, type, /^Authorize/)) return undefined
-  const method = type.code.methods.find(({ name }) =>
-    /^OnAuthorization|^On(?:Action|Resource)Executi/.test(name),
+  if (!type || asksAtTimes(tracer, type)) return undefined
+  const { code, module } = type
+  const method = code.methods.find(({ name }) => /^OnAuthorization|^On(?:Action|Resource)Executi/.test(name))
+  return (
+    method && {
+      runs: methodOf(method, code, module),
+      source: tracer.program.excerpt(module.path, code.line, code.lastLine),
+    }
   )
-  return method && methodOf(method, type.code, type.module)
 }
 
-/** A filter of the program's own that sends some away, or `class AdminAttribute : AuthorizeAttribute`. */
-export function refuses(tracer: Tracing, module: Module, mark: Mark): boolean {
-  const said = meantBy(tracer, module, mark)
-  if (said?.is !== 'type') return false
-  if (foreignBase(tracer, said, /^Authorize(?:Attribute|Filter)?$/)) return !asksAtTimes(tracer, said)
-  return /Unauthorized|Forbid|\b40[13]\b/.test(filterSource(tracer, module, mark))
-}
+/** The one that an attribute stands for. */
+export const filterOf = (tracer: Tracing, module: Module, mark: Mark): Filter | undefined =>
+  filterIn(tracer, meantBy(tracer, module, mark))
+
+/** That of a class: `options.Filters.Add<KeyFilter>()` */
+export const filterBy = (tracer: Tracing, module: Module, name: string): Filter | undefined =>
+  name ? filterIn(tracer, typeOf(tracer, module, name)) : undefined
 
 const describing =
   /^(?:\w*(?:Api|Controller)|IgnoreAnti|With|Has|Is|Map|To|Accept|Produces|Consumes|Disable|Enable|Exclude|Cache|Report|Short|Add$|Finally|Http|Route|Api|Swagger|OpenApi|RemoteService|UnitOfWork|Endpoint|Request(?:Size|Form|Timeout)|Response|Output|Action|Non|Area|Tags|Display|Description|Obsolete|Suppress|Debugger|Unconditional|Type|Service|Format|Feature|Require(?:Cors|Feature|Host|RateLimiting|Https))/

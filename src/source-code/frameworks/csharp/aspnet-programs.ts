@@ -12,6 +12,25 @@ const programsIn = once(({ program }: Tracing): string[] =>
   ),
 )
 
+/** The projects of which anything was said while they were started. */
+const started = once((): Set<string> => new Set())
+
+/** How far a project is from the one that a file belongs to: the least for itself, and none for one that has nothing to do with it. */
+function distanceFrom(tracer: Tracing, { path }: Module): (project: string) => number | undefined {
+  const parts = projectsIn(tracer.program)
+  const own = projectAround(tracer.program, path)
+  const holds = (one: string, other: string) => builtOf(parts, one).has(other)
+  return (project) => {
+    if (project === own) return 0
+    if (holds(own, project)) return 1
+    if (holds(project, own)) return 2
+    const programs = programsIn(tracer)
+    // Each program speaks for itself.
+    if (programs.includes(own) && programs.includes(project)) return undefined
+    return programs.some((one) => holds(one, own) && holds(one, project)) ? 3 : undefined
+  }
+}
+
 /** What each program of a solution says for itself: a shop and its API may have other middleware and other schemes. */
 export class OfProgram<Thing> {
   readonly #all = once((): Map<string, Thing> => new Map())
@@ -22,32 +41,29 @@ export class OfProgram<Thing> {
   now(tracer: Tracing): Thing {
     const all = this.#all(tracer)
     const project = projectAround(tracer.program, tracer.started?.path ?? '')
+    started(tracer).add(project)
     const known = all.get(project) ?? this.make()
     all.set(project, known)
     return known
   }
 
-  /** Those of the programs that a file is built into, the nearest first. */
+  /** Those of the programs that a file is built into, the nearest first; all, where none of those was started. */
   around(tracer: Tracing, module: Module): Thing[] {
     const near = this.near(tracer, module)
-    return near.length > 0 ? near : [...this.#all(tracer).values()]
+    const distance = distanceFrom(tracer, module)
+    const isTold = near.length > 0 || [...started(tracer)].some((one) => distance(one) !== undefined)
+    return isTold ? near : [...this.#all(tracer).values()]
   }
 
   /** The same, where no other program is asked if those say nothing. */
-  near(tracer: Tracing, { path }: Module): Thing[] {
-    const parts = projectsIn(tracer.program)
-    const own = projectAround(tracer.program, path)
-    const holds = (one: string, other: string) => builtOf(parts, one).has(other)
-    const distance = (project: string) => {
-      if (project === own) return 0
-      if (holds(own, project)) return 1
-      if (holds(project, own)) return 2
-      return programsIn(tracer).some((one) => holds(one, own) && holds(one, project)) ? 3 : 4
-    }
-    const all = [...this.#all(tracer)].map(([project, said]) => ({ said, distance: distance(project) }))
-    return all
-      .filter((one) => one.distance < 4)
-      .toSorted((one, other) => one.distance - other.distance)
+  near(tracer: Tracing, module: Module): Thing[] {
+    const distance = distanceFrom(tracer, module)
+    return [...this.#all(tracer)]
+      .flatMap(([project, said]) => {
+        const far = distance(project)
+        return far === undefined ? [] : { said, far }
+      })
+      .toSorted((one, other) => one.far - other.far)
       .map(({ said }) => said)
   }
 }

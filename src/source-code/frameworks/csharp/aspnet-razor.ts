@@ -13,6 +13,8 @@ import { joinPaths, type Reading, Routers } from '../routes'
 import { noteForgery } from './aspnet-antiforgery'
 import { style } from './aspnet-branches'
 import { readHandler } from './aspnet-handlers'
+import { writeFor } from './aspnet-json'
+import { authorizedBy, bare } from './aspnet-schemes'
 import { noteSignIn } from './aspnet-sign-in'
 
 // `Pages/Cars/Edit.cshtml` with `@page "{id}"` answers at `/Cars/Edit/{id}`; the class beside it does the work.
@@ -60,7 +62,7 @@ const rulesOf = once(({ program }: Tracing): readonly Rule[] => {
   const rules = program.paths.flatMap((path): Rule[] => {
     if (!path.endsWith('.cs')) return []
     const source = program.excerpt(path, 1, Number.POSITIVE_INFINITY)
-    if (!/\bRazorPages\w*\(|\.Conventions\b/.test(source)) return []
+    if (!/RazorPages\w*\(|\.Conventions\b/.test(source)) return []
     const isClosed = /\bMapRazorPages\(\)\s*\.RequireAuthorization\(/.test(source)
     const said = source.matchAll(
       /\.(Authorize|AllowAnonymousTo)(Area)?(Folder|Page)\(\s*"([^"]*)"(?:\s*,\s*"([^"]*)")?/g,
@@ -150,11 +152,12 @@ function readPageOf(tracer: Tracing, module: Module, markup: string): void {
   const router = Routers.of(tracer).make(style, true)
   const marks = new Marks(tracer, module, model)
   const rules = rulesOf(tracer).filter((rule) => rule.covers(place))
-  const isOpen = Boolean(marks.find(model, 'AllowAnonymous')) || rules.some((rule) => rule.isOpen)
-  const isAsked =
-    Boolean(marks.find(model, 'Authorize')) ||
-    /^[ \t]*@attribute\s+\[Authorize\b/m.test(markup) ||
-    rules.some((rule) => !rule.isOpen)
+  const isOpen =
+    Boolean(marks.find(model, 'AllowAnonymous')) ||
+    /^[ \t]*@attribute\s+\[AllowAnonymous\b/m.test(markup) ||
+    rules.some((rule) => rule.isOpen)
+  const isAsked = /^[ \t]*@attribute\s+\[Authorize\b/m.test(markup) || rules.some((rule) => !rule.isOpen)
+  const authorized = [...authorizedBy(tracer, module, model.marks), ...(isAsked ? [bare] : [])]
   const methods = [...methodsOfType(tracer, model, module)].filter(({ code }) => handler.test(code.name))
   // Of several for one method, `?handler=` chooses.
   const byVerb = new Map(
@@ -176,7 +179,8 @@ function readPageOf(tracer: Tracing, module: Module, markup: string): void {
         handlers: method ? [method] : [],
         read: (reading) => {
           reading.contract.tags = ['Pages']
-          noteSignIn(reading, { isAsked, isOpen })
+          writeFor(tracer, module, 'controllers')
+          noteSignIn(reading, { authorized, isOpen, marks: model.marks })
           noteForgery(reading, model.marks, true)
           for (const field of verb === 'POST' ? model.fields : []) noteBound(reading, marks, field)
           if (method) readHandler(reading, method)

@@ -82,10 +82,13 @@ export const wholeRequests: { calls: NonNullable<Knowledge['calls']>; members: R
     ),
   },
   members: {
-    ...methodsOf<Property>(['HttpContext', 'ControllerBase', 'Controller', 'PageModel'], {
-      Request: () => outside(request),
-      Response: () => outside('HttpResponse'),
-    }),
+    ...methodsOf<Property>(
+      ['HttpContext', 'ControllerBase', 'Controller', 'PageModel', 'AuthenticationHandler'],
+      {
+        Request: () => outside(request),
+        Response: () => outside('HttpResponse'),
+      },
+    ),
     ...methodsOf<Property>(['ControllerBase', 'Controller', 'PageModel', 'EndpointFilterInvocationContext'], {
       HttpContext: () => outside('HttpContext'),
     }),

@@ -23,11 +23,16 @@ function statusBefore({ program, contract }: Tracing, { module: { path }, line }
   return isSet ? statuses.get(contract) : undefined
 }
 
+/** Those that were set whatever the request holds: what is given back then has this status. */
+const sure = new WeakMap<Contract, string>()
+export const usualStatus = (contract: Contract): string => sure.get(contract) ?? '200'
+
 /** On some way: what is given back on the others has the usual status. */
-const setStatus: Native = ({ tracer: { contract }, args }) => {
+const setStatus: Native = ({ tracer: { contract, isCertain }, args }) => {
   const status = statusOf(args[0])
   if (!status) return undefined
   statuses.set(contract, status)
+  if (isCertain && status < '400') sure.set(contract, status)
   if (status >= '400') contract.replies.push({ status })
   return undefined
 }

@@ -1,175 +1,42 @@
 import type { Mark } from '../../code'
-import type { Guard, SignIn } from '../../program/contract'
-import { isInReach } from '../../program/links/csharp'
-import { type Call, methodsOf, type Native, type Property, type Tracing } from '../../program/natives'
-import { once } from '../../program/once'
-import {
-  isTrue,
-  type Located,
-  type Module,
-  membersOf,
-  oneOf,
-  outside,
-  plainTextOf,
-  unknown,
-  type Value,
-} from '../../program/values'
-import {
-  signInBy,
-  signInIn,
-  signInWithCookie,
-  signInWithHeader,
-  signInWithQuery,
-  strongest,
-} from '../../sign-in/sign-ins'
-import { isTestFile } from '../../test-files'
-import { namedArgument } from '../../types/basics'
+import type { Guard } from '../../program/contract'
+import { methodsOf, type Native, type Property } from '../../program/natives'
+import { isTrue, type Located, oneOf, outside } from '../../program/values'
+import { signInIn } from '../../sign-in/sign-ins'
+import { each } from '../../types/basics'
 import type { Reading } from '../routes'
-import { handlerGuard, noteAnswering } from './anonymous'
+import { filterGuard, handlerGuard, noteAnswering } from './anonymous'
 import { noteForgeryFilter } from './aspnet-antiforgery'
-import { describes, filterSource, refuses, typeOf } from './aspnet-marks'
+import { describes, type Filter, filterBy, filterOf } from './aspnet-marks'
 import { isLenient, middlewareGuards, noteMiddleware } from './aspnet-middleware'
 import { OfProgram } from './aspnet-programs'
 import { settleInputs } from './aspnet-requests'
+import { type Authorized, bare, isForAll, lookAtReader, policyIn, schemes, waysOf } from './aspnet-schemes'
 
-// Who has to sign in to a program of ASP.NET, and how it knows them.
+// Who has to sign in to a program of ASP.NET.
 
 interface Said {
-  /** The schemes that a program adds. */
-  ways: SignIn[]
-  /** The same by their names. */
-  schemes: Map<string, SignIn>
-  /** Those that it names for people who call it: any of them will do. */
-  described: SignIn[]
-  /** That of its pages, which others may stand beside. */
-  cookie?: SignIn
-  /** Whether `[Authorize]` means the cookie, where the program names its usual scheme. */
-  isByCookie?: boolean
-  /** All that it answers asks for a sign-in, unless it says otherwise. */
-  isClosed?: true
-  /** Its controllers do. */
-  isFiltered?: true
+  /** What holds for all that says nothing itself. */
+  fallback?: Authorized
+  /** What holds for all controllers and pages. */
+  ofControllers: Authorized[]
+  /** Filters of the program's own before all of them. */
+  filters: Filter[]
   /** `app.MapControllers().RequireSso()`: a package that isn't here may ask before them. */
   isUnread?: true
 }
-const said = new OfProgram((): Said => ({ ways: [], schemes: new Map(), described: [] }))
+const said = new OfProgram((): Said => ({ ofControllers: [], filters: [] }))
 
-const remember = (tracer: Tracing, signIn: SignIn | undefined): void => {
-  if (signIn) said.now(tracer).ways.push(signIn)
-}
-
-type Look = (call: Call) => void
-
-const by =
-  (signIn: SignIn): Look =>
-  ({ tracer }) =>
-    remember(tracer, signIn)
-
-/** `AddScheme<KeyOptions, KeyHandler>("Key", …)`: a class of the program reads the credentials. */
-const byClass: Look = ({ tracer, types, args }) => {
-  const type = types.at(-1)
-  const meaning = type && tracer.meanings.of(type)
-  if (meaning?.is !== 'defined') return
-  const { line, lastLine } = meaning.code
-  const source = tracer.program.excerpt(meaning.module.path, line, lastLine)
-  if (!/Authori[sz]ation|Authenticat/.test(source)) return
-  const signIn = signInIn(source) ?? signInIn(helpersIn(tracer, meaning.module, source))
-  remember(tracer, signIn)
-  const name = plainTextOf(args[0])
-  if (name && signIn) said.now(tracer).schemes.set(name, signIn)
-}
-
-/** `Request.GetKey()`, which the program adds to requests */
-const helpersIn = (tracer: Tracing, module: Module, source: string): string =>
-  Array.from(source.matchAll(/\.(Get\w+)\(/g), ([, name]) => tracer.names.extensions(module, name!)[0])
-    .flatMap((one) =>
-      one ? tracer.program.excerpt(one.scope.module.path, one.code.line, one.code.lastLine) : [],
-    )
-    .join('\n')
-
-/** `[Authorize(AuthenticationSchemes = "Keys,Basic")]`: any of them will do. */
-function waysNamed(
-  tracer: Tracing,
-  module: Module,
-  around: readonly Said[],
-  marks: readonly Mark[],
-): SignIn[] {
-  const names = marks.flatMap(({ name, args }) => {
-    const schemes = name === 'Authorize' ? namedArgument(args, 'AuthenticationSchemes') : undefined
-    return schemes ? (plainTextOf(tracer.evaluate(schemes, module.scope))?.split(/[,\s]+/) ?? ['']) : []
-  })
-  const found = names.map((name) => around.find(({ schemes }) => schemes.has(name))?.schemes.get(name))
-  return found.every((one) => one !== undefined) ? [...new Set(found)] : []
-}
-
-/** `UseMiddleware<TokenReader>()` tells how requests are authenticated where no scheme does. */
-export const lookAtMiddleware: Look = (call) => {
+/** `UseMiddleware<TokenReader>()` may refuse requests, and tells how people sign in. */
+export const lookAtMiddleware = (call: Parameters<Native>[0]): void => {
   noteMiddleware(call)
-  if (said.now(call.tracer).ways.length === 0) byClass(call)
+  lookAtReader(call)
 }
-
-/** `AddCookie("Shop", options => options.Cookie.Name = "shop")`; without one, its scheme names it. */
-const byCookie =
-  (usual: string): Look =>
-  ({ tracer, args, module }) => {
-    const own = said.now(tracer)
-    own.cookie = signInWithCookie(`.AspNetCore.${plainTextOf(args[0]) ?? usual}`)
-    const change = args.find((one) => one.is === 'function')
-    if (change) tracer.call(change, [outside('CookieAuthenticationOptions')], module)
-  }
-
-/** `AddAuthentication(JwtBearerDefaults.AuthenticationScheme)`, `options.DefaultScheme = "Cookies"` */
-const noteUsual = (tracer: Tracing, scheme: Value | undefined): void => {
-  const one = oneOf(scheme)
-  const name = plainTextOf(one) ?? (one.is === 'outside' ? one.path : '')
-  if (name) said.now(tracer).isByCookie = /cookie|identity|openid/i.test(name)
-}
-
-/** `AddSecurityDefinition("Key", new OpenApiSecurityScheme { In = ParameterLocation.Header, Name = "X-Key", … })` */
-const byDescription: Look = ({ tracer, args }) => {
-  const about = membersOf(args[1])
-  const part = (name: string) => {
-    const one = oneOf(about.get(name))
-    return plainTextOf(one) ?? (one.is === 'outside' ? one.path.slice(one.path.lastIndexOf('.') + 1) : '')
-  }
-  const signIn = describedAs(part('Type'), part('In'), part('Name'), part('Scheme'))
-  if (!signIn) return
-  remember(tracer, signIn)
-  said.now(tracer).described.push(signIn)
-}
-
-function describedAs(type: string, place: string, name: string, scheme: string): SignIn | undefined {
-  if (/^basic$/i.test(scheme)) return signInBy('basicAuth')
-  if (type !== 'ApiKey' || /^authorization$/i.test(name)) return signInBy('bearerAuth')
-  if (!name) return undefined
-  if (place === 'Query') return signInWithQuery(name)
-  return place === 'Cookie' ? signInWithCookie(name) : signInWithHeader(name)
-}
-
-/** A program may have a method of the same name, which does more. */
-const each = (names: string, look: Look): Record<string, Native> =>
-  Object.fromEntries(
-    names.split(' ').map((name): [string, Native] => [
-      `any.${name}`,
-      (call) => {
-        const { tracer, module, self = unknown, args } = call
-        look(call)
-        // Another program of the same solution may have a method of that name for itself.
-        const own = tracer.names
-          .extensions(module, name)
-          .find(
-            ({ code: { parameters }, scope }) =>
-              isInReach(tracer.program, module.path, scope.module.path) &&
-              parameters.filter(({ value, rest }) => !value && !rest).length <= args.length + 1,
-          )
-        return own ? tracer.invoke(own, { ...call, self: undefined, args: [self, ...args] }) : self
-      },
-    ]),
-  )
 
 /** What stands above a handler or is said of its route. */
 export interface Asked {
-  isAsked: boolean
+  /** What it says of who may call it, if it asks for a sign-in. */
+  authorized: readonly Authorized[]
   isOpen: boolean
   /** Whether the filters of controllers stand before it, too. */
   isFiltered?: boolean
@@ -179,79 +46,45 @@ export interface Asked {
 /** What all that stands before a handler does with an anonymous request. */
 export function noteSignIn(
   reading: Reading,
-  { isAsked, isOpen, isFiltered = true, marks = [] }: Asked,
+  { authorized, isOpen, isFiltered = true, marks = [] }: Asked,
 ): void {
   const { contract, tracer, route } = reading
   contract.isOpen = isOpen
   const around = said.around(tracer, route.module)
-  const isClosed = around.some((one) => one.isClosed || (isFiltered && one.isFiltered))
-  const isUnread = isFiltered && around.some((one) => one.isUnread)
-  const how = (): Pick<Guard, 'by' | 'or'> => {
-    const [by, ...or] = waysNamed(tracer, route.module, around, marks)
-    return by ? { by, or } : waysFor(around, wayFor(tracer, route.module, around, marks))
-  }
+  const own = [...authorized, ...(isFiltered ? around.flatMap((one) => one.ofControllers) : [])]
+  const asked = own.length > 0 ? own : around.flatMap(({ fallback }) => fallback ?? []).slice(0, 1)
+  const how = () => waysOf(tracer, route.module, asked)
   const rule = (): Guard => {
-    if (isOpen) return { does: 'passes' }
-    if (!isAsked && !isClosed) return { does: isUnread ? 'unknown' : 'passes' }
+    if (isOpen || isForAll(tracer, route.module, asked)) return { does: 'passes' }
+    if (asked.length === 0)
+      return { does: isFiltered && around.some((one) => one.isUnread) ? 'unknown' : 'passes' }
     return isLenient(reading) ? { does: 'unknown' } : { does: 'asks', ...how() }
   }
-  const own = rule()
-  const before = middlewareGuards(reading, isOpen, own.does === 'asks').map((guard): Guard => {
+  const usual = rule()
+  const before = middlewareGuards(reading, isOpen, usual.does === 'asks').map((guard): Guard => {
     return { ...guard, ...(guard.does === 'asks' && !guard.by && how()) }
   })
-  contract.guards.push(...before, own)
-  if (isOpen) contract.guards.push(...filterGuards(tracer, route.module, marks))
+  contract.guards.push(...before, usual)
+  const filters = isFiltered ? around.flatMap((one) => one.filters) : []
+  for (const filter of [...marks.flatMap((one) => filterOf(tracer, route.module, one) ?? []), ...filters])
+    contract.guards.push(guardOf(reading, filter, isOpen))
 }
 
-/** Where an API takes a key, its description may name several places for it. */
-function waysFor(around: readonly Said[], by: SignIn | undefined): Pick<Guard, 'by' | 'or'> {
-  const [first, ...or] = around.find(({ described }) => described.length > 0)?.described ?? []
-  if (first && by && by.name !== 'cookieAuth') return { by: first, or }
-  return by ? { by } : {}
+/** What a filter of the program's own does: it asks all, whatever is allowed, unless it looks for that itself. */
+function guardOf(reading: Reading, { runs, source, isForAll }: Filter, isOpen: boolean): Guard {
+  if (!/Unauthorized|Forbid|\b40[13]\b/.test(source)) return { does: 'passes' }
+  if (isOpen && /AllowAnonymous/.test(source)) return { does: 'passes' }
+  const guard = filterGuard(reading, runs)
+  if (guard.does === 'passes' || (guard.does !== 'unknown' && guard.by)) return guard
+  const by = guard.by ?? signInIn(source)
+  const ways = by ? { by } : waysOf(reading.tracer, reading.route.module, [])
+  // One for all controllers may only mean some of them.
+  const isUnclear =
+    guard.does === 'unknown' && isForAll && !/auth|permission|log_?in|token/i.test(runs.code.name)
+  return isUnclear
+    ? { does: 'unknown' }
+    : { ...guard, does: guard.does === 'unknown' ? 'asks' : guard.does, ...ways }
 }
-
-/** `[Authorize(AuthenticationSchemes = "Cookies")]` says more than what the rest of the program accepts. */
-function wayFor(
-  tracer: Tracing,
-  module: Module,
-  around: readonly Said[],
-  marks: readonly Mark[],
-): SignIn | undefined {
-  const schemes = marks.flatMap((mark) => schemeIn(tracer, module, mark))
-  const own = around.find((one) => one.cookie || one.ways.length > 0)
-  const other = strongest(own?.ways ?? [])
-  if (schemes.length > 0 && schemes.every((one) => /cookie/i.test(one))) return own?.cookie
-  if (schemes.some((one) => /jwt|bearer/i.test(one))) return other ?? signInBy('bearerAuth')
-  if (schemes.length > 0) return other
-  const isByCookie = around.find((one) => one.isByCookie !== undefined)?.isByCookie
-  if (own?.cookie && (isByCookie || !other)) return own.cookie
-  return other ?? writtenSignIn(tracer)
-}
-
-/** Also what an attribute of the program's own says of itself: `AuthenticationSchemes = Schemes.Api;` */
-function schemeIn(tracer: Tracing, module: Module, { name, args }: Mark): string[] {
-  const said = name === 'Authorize' ? namedArgument(args, 'AuthenticationSchemes') : undefined
-  if (said) return [JSON.stringify(said)]
-  const type = typeOf(tracer, module, name)
-  if (type?.is !== 'type') return []
-  const source = tracer.program.excerpt(type.module.path, type.code.line, type.code.lastLine)
-  const own = /\bAuthenticationSchemes\s*=\s*([^;]+);/.exec(source)?.slice(1)
-  const above = type.code.bases.flatMap((one) =>
-    one.is === 'named' && one.name !== type.code.name ? one.name.replace(/Attribute$/, '') : [],
-  )
-  return own ?? above.flatMap((one) => schemeIn(tracer, type.module, { name: one, args: [], line: 0 }))
-}
-
-/** `[AllowAnonymous, TypeFilter(typeof(NeedsKey))]`: filters that don't look for the former ask all the same. */
-const filterGuards = (tracer: Tracing, module: Module, marks: readonly Mark[]): Guard[] =>
-  marks
-    .map((one) => filterSource(tracer, module, one))
-    .filter((one) => /\bOnActionExecuting/.test(one) && /Unauthorized|\b401\b/.test(one))
-    .filter((one) => !/AllowAnonymous/.test(one))
-    .map((source) => {
-      const by = signInIn(source)
-      return { does: 'asks', ...(by && { by }) }
-    })
 
 const refusesItself =
   /\b(?:Unauthorized|Forbid|Challenge)\w*\(|\bStatus40[13]|\b40[13]\b|StatusCode\.(?:Unauthorized|Forbidden)|\bRedirect\w*\([^;]*log_?-?in/i
@@ -284,7 +117,7 @@ export function noteHandler(reading: Reading, handler: Located<'function'>): voi
     contract.guards.push({ does: isUnclear ? 'unknown' : 'answers' })
     return
   }
-  const signIn = wayFor(tracer, route.module, said.around(tracer, route.module), [])
+  const { by: signIn } = waysOf(tracer, route.module, [])
   const guard = handlerGuard(reading, handler, signIn)
   const isFoundElsewhere =
     guard.does === 'answers' && (findsUser.test(source) || refusesAnonymous.test(source))
@@ -304,98 +137,55 @@ export const userMembers = methodsOf<Property>(['HttpContext', 'ControllerBase',
   User: user,
 })
 
-/** The way to sign in that stands in code of which no call was found. */
-const writtenSignIn = once(({ program }: Tracing): SignIn | undefined => {
-  const ways = program.paths.flatMap((path): SignIn[] => {
-    if (!path.endsWith('.cs') || isTestFile(path)) return []
-    const source = program.excerpt(path, 1, Number.POSITIVE_INFINITY)
-    const isHandler = /:\s*AuthenticationHandler</.test(source)
-    const way = /\.AddJwtBearer\(/.test(source) ? signInBy('bearerAuth') : isHandler && signInIn(source)
-    return way ? [way] : []
-  })
-  return strongest(ways)
-})
-
 const says =
-  (change: (said: Said) => void): Native =>
-  ({ tracer, self }) => {
-    change(said.now(tracer))
-    return self
+  (change: (said: Said, call: Parameters<Native>[0]) => void): Native =>
+  (call) => {
+    change(said.now(call.tracer), call)
+    return call.self
   }
-const closing = says((one) => {
-  one.isClosed = true
+
+/** A policy for all that says nothing itself; `null` takes it back. */
+const fallBack = says((one, call) => {
+  const given = oneOf(call.args.at(-1))
+  if (given.is === 'constant' && given.value === null) delete one.fallback
+  else one.fallback = { ...bare, policy: policyIn(call, given) }
 })
-const filtering = says((one) => {
-  one.isFiltered = true
-})
+const filtering = says((one) => one.ofControllers.push(bare))
 
 /** `options.Filters.Add<PermissionFilter>()` stands before all controllers. */
 const addFilter: Native = (call) => {
   const { tracer, args, types, module } = call
   noteForgeryFilter(call)
   const one = oneOf(args[0])
-  const type = one.is === 'object' ? one.type?.type : types[0]?.type
+  const type =
+    types[0] ?? (one.is === 'object' ? one.type : one.is === 'outside' ? one.types?.[0] : undefined)
+  const name = one.is === 'type' ? one.code.name : type?.type.is === 'named' ? type.type.name : ''
+  const now = said.now(tracer)
   // `new AuthorizeFilter(policy)`
-  const isUsual = one.is === 'outside' && /^AuthorizeFilter\b/.test(one.path)
-  const name = one.is === 'type' ? one.code.name : type?.is === 'named' ? type.name : ''
-  const asks =
-    /auth|permission|log_?in|token/i.test(name) && refuses(tracer, module, { name, args: [], line: 0 })
-  if (isUsual || asks) said.now(tracer).isFiltered = true
+  if (/^AuthorizeFilter\b/.test(one.is === 'outside' ? one.path : '') || name === 'AuthorizeFilter')
+    now.ofControllers.push({
+      ...bare,
+      policy: policyIn(call, one.is === 'outside' ? one.args?.[0] : undefined),
+    })
+  const own = filterBy(tracer, module, name)
+  if (own) now.filters.push({ ...own, isForAll: true })
   return undefined
 }
 
 export const signingIn: Record<string, Native> = {
+  ...schemes.calls,
   'MvcOptions.Filters.Add': addFilter,
-  ...each('AddJwt', ({ tracer, named }) => {
-    remember(tracer, signInBy('bearerAuth'))
-    if (isTrue(named.get('enableGlobalAuthorize'))) said.now(tracer).isClosed = true
-  }),
-  ...each(
-    'AddJwtBearer AddOpenIddict AddBearerToken AddAuthenticationJwtBearer AddMicrosoftIdentityWebApi AddMicrosoftIdentityWebApiAuthentication AddOAuth2Introspection AddIdentityServerAuthentication AddLocalApi AddIdentityServerJwt AddIdentityApiEndpoints',
-    by(signInBy('bearerAuth')),
-  ),
-  ...each('AddBasic AddBasicAuthentication', by(signInBy('basicAuth'))),
-  ...each('AddScheme', byClass),
-  ...each('AddSecurityDefinition', byDescription),
-  ...each('AddCookie', byCookie('Cookies')),
-  ...each('AddOpenIdConnect AddMicrosoftIdentityWebApp', ({ tracer }) => {
-    said.now(tracer).cookie ??= signInWithCookie('.AspNetCore.Cookies')
-  }),
-  ...each('AddIdentity AddDefaultIdentity', (call) => {
-    byCookie('Identity.Application')({ ...call, args: [] })
-    said.now(call.tracer).isByCookie ??= true
-  }),
-  ...each('AddIdentityServer', ({ tracer }) => {
-    const own = said.now(tracer)
-    own.cookie ??= signInWithCookie('idsrv')
-    own.isByCookie ??= true
-  }),
-  ...each('AddIdentityCookies ConfigureApplicationCookie', byCookie('Identity.Application')),
-  ...each('AddAuthentication', ({ tracer, args: [scheme], module }) => {
-    if (scheme?.is === 'function') tracer.call(scheme, [outside('AuthenticationOptions')], module)
-    else noteUsual(tracer, scheme)
-  }),
-  ...Object.fromEntries(
-    ['DefaultScheme', 'DefaultAuthenticateScheme'].map((name): [string, Native] => [
-      `AuthenticationOptions.${name}=`,
-      ({ tracer, args }) => {
-        noteUsual(tracer, args[0])
-        return undefined
-      },
-    ]),
-  ),
-  'CookieAuthenticationOptions.Cookie.Name=': ({ tracer, args }) => {
-    const name = plainTextOf(args[0])
-    if (name) said.now(tracer).cookie = signInWithCookie(name)
-    return undefined
-  },
-  // A fallback policy asks for a sign-in on all endpoints that don't say otherwise.
+  // Everything is closed, unless it says otherwise.
   'any.AddAuthorization': ({ tracer, args, module, self }) => {
     if (args[0]) tracer.call(args[0], [outside('AuthorizationOptions')], module)
     return self
   },
-  'AuthorizationOptions.FallbackPolicy=': closing,
-  'any.SetFallbackPolicy': closing,
+  'any.AddJwt': (call) => {
+    if (isTrue(call.named.get('enableGlobalAuthorize'))) said.now(call.tracer).fallback = bare
+    return schemes.calls!['any.AddJwt']!(call)
+  },
+  'AuthorizationOptions.FallbackPolicy=': fallBack,
+  ...each('any.SetFallbackPolicy any.AddFallbackPolicy', fallBack),
   'aspnet.Controllers.RequireAuthorization': filtering,
   'aspnet.Controllers.*': (call) =>
     describes(String(call.data))

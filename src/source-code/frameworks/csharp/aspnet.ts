@@ -1,30 +1,26 @@
 import type { FunctionCode, Mark, TypeCode } from '../../code'
-import type { Guard } from '../../program/contract'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { hole, type Module, oneOf, outside, pathIn, text, type Value } from '../../program/values'
 import { each } from '../../types/basics'
 import type { Framework } from '../framework'
 import { Marks, meantIn, methodsOfType } from '../marks'
-import { joinPaths, type Reading, Routers, routerValue } from '../routes'
-import { filterGuard } from './anonymous'
+import { joinPaths, Routers, routerValue } from '../routes'
 import { antiforgery, noteForgery } from './aspnet-antiforgery'
 import { readAppService } from './aspnet-app-services'
 import { askedVersions, noteAskedVersion } from './aspnet-asked-versions'
 import { branches, controllerRouter, style } from './aspnet-branches'
 import { conventions, conventionsOf } from './aspnet-conventions'
 import { closeAll, endpoints } from './aspnet-endpoints'
-import { answersErrors, madeResults, readHandler, results } from './aspnet-handlers'
-import { json, noteJsonElsewhere } from './aspnet-json'
 import {
-  filterMethod,
-  groupOf,
-  isMadeAnswering,
-  isUnreadMark,
-  refuses,
-  routeAttributes,
-  routeMark,
-  verbs,
-} from './aspnet-marks'
+  answersErrors,
+  emptyResults,
+  madeResults,
+  readHandler,
+  results,
+  typedResults,
+} from './aspnet-handlers'
+import { json, writeFor } from './aspnet-json'
+import { groupOf, isMadeAnswering, isUnreadMark, routeAttributes, routeMark, verbs } from './aspnet-marks'
 import { middlewareMembers } from './aspnet-middleware'
 import { isOfOData, odata, odataRoute } from './aspnet-odata'
 import { pages, pagesOf } from './aspnet-pages'
@@ -32,6 +28,7 @@ import { pathBase, usePathBase } from './aspnet-path-base'
 import { besidePage, readLonePages, readPage } from './aspnet-razor'
 import { wholeRequests } from './aspnet-requests'
 import { responses } from './aspnet-responses'
+import { authorizedBy, schemes } from './aspnet-schemes'
 import { readServiceBase, serviceBases, serviceMembers } from './aspnet-service-bases'
 import { settings } from './aspnet-settings'
 import { lookAtMiddleware, noteSignIn, signingIn, userMembers } from './aspnet-sign-in'
@@ -144,21 +141,18 @@ function read(tracer: Tracing, module: Module): void {
                 handlers: [handler],
                 read: (reading) => {
                   reading.contract.tags = [name]
+                  writeFor(tracer, module, 'controllers')
                   const all = [...method.marks, ...around]
                   const says = (mark: string) => all.some((one) => one.name === mark)
                   const isOpen = says('AllowAnonymous')
-                  const filters = new Map(all.map((one) => [one, filterOf(reading, module, one)]))
-                  const isAsked =
-                    says('Authorize') || all.some((one) => !filters.get(one) && refuses(tracer, module, one))
-                  for (const guard of filters.values())
-                    if (guard && !isOpen && !isAsked) reading.contract.guards.push(guard)
-                  noteSignIn(reading, { isAsked, isOpen, marks: all })
+                  const authorized = authorizedBy(tracer, module, all)
+                  noteSignIn(reading, { authorized, isOpen, marks: all })
                   noteForgery(reading, all)
                   if (says('ApiVersion') && !says('ApiVersionNeutral')) noteAskedVersion(reading)
                   // `[AuthorizeAdmin]`, a filter that can't be seen through.
                   const isUnread = (one: Mark) =>
                     one.name.startsWith('Authorize') || isUnreadMark(tracer, module, one)
-                  if (!isAsked && !isOpen && all.some(isUnread))
+                  if (authorized.length === 0 && !isOpen && all.some(isUnread))
                     reading.contract.guards.push({ does: 'unknown' })
                   const sent = isWebApi || isOData ? undefined : 'form'
                   readHandler(reading, handler, says('ApiController') ? 'body' : sent)
@@ -170,13 +164,6 @@ function read(tracer: Tracing, module: Module): void {
       }
     }
   }
-}
-
-/** What an attribute of the program's own does with an anonymous request, where only some are refused. */
-function filterOf(reading: Reading, module: Module, mark: Mark): Guard | undefined {
-  const runs = filterMethod(reading.tracer, module, mark)
-  const guard = runs && filterGuard(reading, runs)
-  return guard && /some|passes/.test(guard.does) ? guard : undefined
 }
 
 /** `class Dogs : CarterModule` adds its routes below what it hands to that. */
@@ -267,7 +254,6 @@ export const aspnet: Framework = {
     read(tracer, module)
   },
   readAll: (tracer) => {
-    noteJsonElsewhere(tracer)
     readLonePages(tracer)
   },
   standsAt: pathBase,
@@ -298,7 +284,8 @@ export const aspnet: Framework = {
     ...routeAttributes,
     ...results,
     ...madeResults,
-    ...methodsOf(['Results', 'TypedResults', 'ControllerBase', 'Controller'], results),
+    ...methodsOf(['Results', 'ControllerBase', 'Controller'], results),
+    ...methodsOf(['TypedResults'], typedResults),
     'any.UseStartup': startWith,
     ...each('any.UseMiddleware any.UseExceptionHandler any.AddExceptionHandler', ((call) => {
       answersErrors.set(call.tracer, true)
@@ -311,6 +298,8 @@ export const aspnet: Framework = {
     ...wholeRequests.members,
     ...middlewareMembers,
     ...userMembers,
+    ...schemes.members,
+    ...emptyResults,
     ...serviceMembers,
     ...Object.fromEntries(
       'Get Post Put Patch Delete Head Options'

@@ -26,9 +26,11 @@ import { joinPaths, type Reading, Routers } from '../routes'
 import { statusOf } from '../status'
 import { noteAsked } from './aspnet-asked'
 import { promised } from './aspnet-handlers'
+import { noteSerializer, writeFor } from './aspnet-json'
 import { verbs } from './aspnet-marks'
 import { pathBase, usePathBase } from './aspnet-path-base'
 import { hasWritten, responses } from './aspnet-responses'
+import { bare, schemes } from './aspnet-schemes'
 import { noteHandler, noteSignIn, signingIn } from './aspnet-sign-in'
 
 const style = braces()
@@ -164,11 +166,12 @@ function readEndpoint(
 ): void {
   const { contract, tracer, route } = reading
   contract.tags = said.tags
+  writeFor(tracer, module, 'endpoints')
   contract.summary = said.summary ?? sentence(code.doc)
   contract.description = said.description
   contract.operationId = code.name.replace(/Endpoint$/, '')
   // Everything is closed unless an endpoint opens itself.
-  noteSignIn(reading, { isAsked: true, isOpen: said.isOpen && !said.isAsked })
+  noteSignIn(reading, { authorized: [bare], isOpen: said.isOpen && !said.isAsked })
   if (request) readRequest(reading, request)
   for (const reply of said.replies) contract.reply(reply)
   declared.set(tracer, new Set(said.replies.map(({ status }) => status)))
@@ -309,7 +312,9 @@ const part =
     return { is: 'input', input }
   }
 
-const configure: Native = ({ tracer, args, module }) => {
+const configure: Native = (call) => {
+  const { tracer, args, module } = call
+  noteSerializer(call)
   tracer.call(args[0] ?? unknown, [outside('fastendpoints.Config')], module)
   return unknown
 }
@@ -338,6 +343,7 @@ export const fastendpoints: Framework = {
   uses: /\busing\s+FastEndpoints\b|:\s*(?:\w*Endpoint(?:WithoutRequest)?\b|Ep\.)|\boverride\s+void\s+Configure\(\)/,
   read,
   standsAt: pathBase,
+  members: schemes.members!,
   calls: {
     ...Object.fromEntries(
       ['Get', 'Post', 'Put', 'Patch', 'Delete', 'Head'].map((name) => [name, verb(name.toUpperCase())]),

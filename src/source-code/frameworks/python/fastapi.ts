@@ -286,6 +286,7 @@ interface Body {
   isEmbedded: boolean
   /** A model whose fields are those of the form: `user: Annotated[UserLogin, Form()]` */
   isWhole: boolean
+  mediaType?: string
 }
 
 const fromFramework =
@@ -302,7 +303,8 @@ function argumentFor(reading: Reading, parameter: Parameter, scope: Scope, bodie
     return depend(reading, tracer.evaluate(source.value, scopeOf(source, scope)), bodies, typed, parameter)
   if (meaning?.is === 'foreign' && fromFramework.test(meaning.name)) return outside(meaning.name)
   const schema = typed ? schemasOf(reading.tracer).ofType(typed) : {}
-  const isFile = JSON.stringify(schema).includes('"format":"binary"')
+  // `file: bytes = Body(media_type='application/zip')` is the body itself.
+  const isFile = source?.name !== 'Body' && JSON.stringify(schema).includes('"format":"binary"')
   const limits: JsonObject = source ? pythonLimits(source.args) : {}
   const isOptional = source
     ? hasDefault(source.value) || (parameter.value !== undefined && parameter.value.is !== 'call')
@@ -331,7 +333,9 @@ function argumentFor(reading: Reading, parameter: Parameter, scope: Scope, bodie
     const isEmbedded = source?.args.some((one) => one.name === 'embed') ?? false
     const isForm = isFile || /^(?:File|Form)$/.test(source?.name ?? '')
     const isWhole = source?.name === 'Form' && holdsModel(schema, schemasOf(tracer))
-    bodies.push({ name, input, isForm, isEmbedded, isWhole })
+    const type = source?.args.find((one) => one.name === 'media_type')?.value
+    const mediaType = type?.is === 'text' ? type.value : undefined
+    bodies.push({ name, input, isForm, isEmbedded, isWhole, ...(mediaType && { mediaType }) })
     return typed ? tracer.instance(typed) : { is: 'input', input }
   }
   const place =
@@ -386,7 +390,11 @@ function noteBody(contract: Contract, all: readonly Body[]): void {
   // What a dependency takes from the request itself is that, whatever else it could read.
   contract.bodyTypes.clear()
   contract.bodyAs(
-    isForm ? (hasFile ? 'multipart/form-data' : 'application/x-www-form-urlencoded') : 'application/json',
+    isForm
+      ? hasFile
+        ? 'multipart/form-data'
+        : 'application/x-www-form-urlencoded'
+      : (only.mediaType ?? 'application/json'),
   )
   contract.bodyRequired = bodies.some(({ input }) => input.required)
   if (bodies.length === 1 && (!isForm || only.isWhole) && !only.isEmbedded) {

@@ -39,10 +39,14 @@ export const forgeryCalls: Record<string, Native> = {
 }
 
 /** Forms may send it as a field; the header does for all. */
-export function noteForgery({ contract, tracer }: Reading, router: Router, handler: Value): void {
+export function noteForgery({ contract, tracer, guards }: Reading, router: Router, handler: Value): void {
   if (!protectsForms(tracer) || /^(?:GET|HEAD|OPTIONS)$/.test(contract.method)) return
   const code = handler.is === 'function' ? shownBy(handler).code : undefined
   if (exempt(tracer).has(router) || (code && exempt(tracer).has(code))) return
+  // `Api(app, decorators=[csrf.exempt])`
+  const isExempt = (one: Value): boolean =>
+    one.is === 'outside' && (one.path === `${path}.exempt` || isExempt(oneOf(one.data as Value | undefined)))
+  if (guards.some(isExempt)) return
   if (code?.marks.some(({ name }) => /csrf\w*\.exempt$/i.test(name))) return
   const token = contract.header.get('X-CSRFToken')
   token.schema = texts

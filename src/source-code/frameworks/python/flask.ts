@@ -48,6 +48,7 @@ import { httpAuthCalls } from './flask-httpauth'
 import { readInvenio } from './flask-invenio'
 import { jsonApiCalls } from './flask-jsonapi'
 import { parserCalls } from './flask-parsers'
+import { ofVisitor } from './foreign-decorators'
 import { aroundAll, decoratorsOf, nameSession } from './guards'
 import { type MadeResponse, responseIn, setLater } from './responses'
 import { naming, showName } from './route-names'
@@ -85,6 +86,8 @@ const routerOf = ({ tracer, self }: Pick<Call, 'tracer' | 'self'>): Router => {
 }
 
 type Named = ReadonlyMap<string, Value>
+
+const around = 'flask.around'
 
 /** What blueprints put before the requests of the whole application, and not only before their own. */
 const everywhere = once((): Value[] => [])
@@ -187,7 +190,7 @@ function noteGuards(reading: Reading, owner?: Value): void {
     const one = oneOf(guard)
     if (one.is === 'function') {
       contract.guards.push(...decoratorsOf(tracer, one), guardOf(tracer, one))
-    } else if (one.is === 'outside') contract.guards.push(foreignGuard(one))
+    } else if (one.is === 'outside' && one.path !== around) contract.guards.push(foreignGuard(one))
   }
   contract.seen = undefined
   if (handler.is !== 'function') {
@@ -195,14 +198,19 @@ function noteGuards(reading: Reading, owner?: Value): void {
     return
   }
   // `decorators = [login_required]` in a class, `login_required(view)`
-  const around = [...(owner ? aboveAll(reading, owner) : []), ...route.handlers.slice(0, -1)]
-  for (const one of around) contract.guards.push(aroundAll(tracer, one, handler))
+  const ofAll = reading.guards.flatMap((one) =>
+    one.is === 'outside' && one.path === around ? [one.data as Value] : [],
+  )
+  const all = [...ofAll, ...(owner ? aboveAll(reading, owner) : []), ...route.handlers.slice(0, -1)]
+  for (const one of all) contract.guards.push(aroundAll(tracer, one, handler))
   contract.guards.push(...decoratorsOf(tracer, handler))
   const first =
     owner?.is === 'type' ? allMethods(tracer, owner).filter(({ code }) => before.test(code.name)) : []
   for (const one of first) contract.guards.push(guardOf(tracer, one))
   if (owner?.is === 'type' && buildsOnStrict(tracer, owner)) contract.guards.push({ does: 'unknown' })
   contract.guards.push(answererOf(tracer, handler))
+  // Whoever showed a key before that is the user, too.
+  for (const guard of contract.guards) guard.heedsEarlier ||= guard.by === ofVisitor
   nameSession(contract, session)
   // A guard of a package may not say how users sign in.
   const isUntold = hasLogin.in(tracer) && contract.guards.every(({ by }) => !by)
@@ -299,7 +307,12 @@ const addRoute = (
   const home = isWhole ? Routers.of(tracer).make(style) : router
   if (isWhole) router.add({ is: 'router', path: '', router: home, isWhole })
   const defaults = membersOf(named.get('defaults'))
-  const called = { name: endpointOf(named, one), spaces: blueprintNames.get(router) ?? [] }
+  const called = {
+    name: endpointOf(named, one),
+    get spaces() {
+      return spacesOf(router)
+    },
+  }
   for (const [of, answering] of all) {
     const owner = one.is === 'type' ? one : undefined
     const add = () =>
@@ -334,7 +347,15 @@ function endpointOf(named: Named, handler: Value): string | undefined {
 }
 
 /** Blueprints have names, which stand before those of their functions. */
-const blueprintNames = new WeakMap<Router, string[]>()
+const blueprintNames = new WeakMap<Router, string>()
+/** What a blueprint, or an extension around one, was put into. */
+const homes = new WeakMap<Router, Router>()
+
+function spacesOf(router: Router, depth = 0): string[] {
+  const [home, own] = [homes.get(router), blueprintNames.get(router)]
+  const outer = home && home !== router && depth < 10 ? spacesOf(home, depth + 1) : []
+  return own === undefined ? outer : [...outer, own]
+}
 
 /** `'/<org>' + rule if MANY_ORGS else rule`: what stands before an address on some ways alone is left out. */
 function ruleIn(value: Value | undefined): string {
@@ -375,11 +396,13 @@ const make =
   (call) => {
     const { tracer, named, args } = call
     const outer = isApp ? undefined : routerIn(args[0] ?? named.get('app'))
-    const guards = itemsOf(named.get('decorators'))
+    // These stand around handlers, and not before them.
+    const guards = itemsOf(named.get('decorators')).map((one) => outside(around, { data: one }))
     // An extension around the application adds to it.
     if (outer) {
       const router = Routers.of(tracer).make(style)
       router.prefix = pathIn(named.get('prefix'))
+      homes.set(router, outer)
       router.add({ is: 'guards', guards })
       outer.add({ is: 'router', path: '', router })
       return routerValue('flask_restful.Api', router)
@@ -392,7 +415,7 @@ const make =
     }
     router.prefix = pathIn(named.get('url_prefix') ?? named.get('prefix'))
     const name = isApp ? undefined : plainTextOf(args[0] ?? named.get('name'))
-    if (name !== undefined) blueprintNames.set(router, [name])
+    if (name !== undefined) blueprintNames.set(router, name)
     router.add({ is: 'guards', guards: isApp ? everywhere(call.tracer) : guards })
     return routerValue(isApp ? 'flask.Flask' : 'flask.Blueprint', router)
   }
@@ -406,6 +429,7 @@ const register: Native = (call) => {
   }
   const given = named.get('url_prefix') ?? named.get('path') ?? args[1]
   const said = given?.is === 'constant' ? undefined : given
+  homes.set(router, routerOf(call))
   // A prefix that is given here takes the place of the blueprint's own.
   routerOf(call).add({ is: 'router', path: pathIn(said), router, isPlaced: said !== undefined })
   return unknown
@@ -458,6 +482,9 @@ const response: Native = (call) => {
 
 function responseTo(call: Call): Value {
   const { tracer, args, named } = call
+  // `make_response(show())`, where that gives `(page, 200, headers)`
+  const parts = args.length === 1 && args[0]?.is === 'list' ? args[0].items : []
+  if (parts.length > 1 && statusOf(parts[1])) return responseTo({ ...call, args: parts })
   const [given = named.get('response'), second] = args
   // `if found is None: found = ''`
   const telling = allOf(given).filter((one) => !isEmptyText(one))
@@ -537,6 +564,7 @@ export const flask: Framework = {
       namespace: (call) => {
         const router = Routers.of(call.tracer).make(style)
         const path = pathIn(call.named.get('path') ?? call.args[0])
+        homes.set(router, routerOf(call))
         routerOf(call).add({ is: 'router', path, router })
         return routerValue('flask_restx.Namespace', router)
       },

@@ -10,7 +10,7 @@ import { order, signInBy, signInIn, signInWithCookie, signInWithHeader, signInWi
 import type { Language, Looked, Way } from './way'
 import type { Outcome } from './ways'
 
-const scheme = /bearer|(?<![a-z])jwt|jsonwebtoken|\bbasic\b|\bbasic_?auth/i
+const scheme = /bearer|(?<![a-z])jwt|jsonwebtoken|["'`/^]basic\b|\bbasic[ _-]?auth/i
 
 /** `header.split(' ')[1]`: what stands before a token is its scheme, mostly this one. */
 const takesScheme = /\.split\((['"]) \1\)/
@@ -87,9 +87,9 @@ function signInsAt(tracer: Tracing, language: Language, way: Way, one: Looked): 
   return both ? [signInBy('basicAuth'), signInBy('bearerAuth')] : [signInAt(tracer, language, way, one)]
 }
 
-/** `scheme != "nostr"`, `parts[0].lower() != b'token'`, `header.removeprefix("ShopToken ")` */
+/** `Authorization: Token <key>` of a comment, `scheme != "nostr"`, `parts[0].lower() != b'token'`, `header.removeprefix("ShopToken ")` */
 const ownScheme =
-  /(?:\bscheme|\w\[0\])\S*\s*[!=]==?\s*b?['"](?!bearer|basic)\w|prefix\(\s*['"](?!bearer|basic)[a-z]\w*\s/i
+  /authorization:\s*(?!bearer|basic)[a-z]+\s+[<{]|(?:\bscheme|\w\[0\])\S*\s*[!=]==?\s*b?['"](?!bearer|basic)\w|prefix\(\s*['"](?!bearer|basic)[a-z]\w*\s/i
 
 /** `header.startsWith('Basic ')` */
 const quoted = /['"`/^](Basic|Bearer)\b/gi
