@@ -1022,9 +1022,9 @@ export class Schemas {
     if (dataInText(value)) return { type: 'string' }
     const held = heldIfThere(value)
     if (held) return this.ofValue(held, depth + 1)
-    // `Some(user) => Json(user)` of Rust: whoever answers with it has mostly taken it out.
+    // Of Rust: what is taken out of it is no longer one.
     if (value.path === 'Option' && value.types?.[0] && !value.data)
-      return this.ofType(value.types[0], depth + 1)
+      return orNull(this.ofType(value.types[0], depth + 1))
     if (value.path === 'type' && value.types?.[0]) return this.ofType(value.types[0], depth + 1)
     // `Selectable<Comments>` of a package
     const [inner] = value.types ?? []
@@ -1051,6 +1051,10 @@ export class Schemas {
     const usual = type?.is === 'object' && module ? typeRules[module.language].usual : undefined
     const typed = value.type && !usual ? this.ofType(value.type, depth + 1) : undefined
     const said = typed && !isEmpty(typed) ? this.resolved(typed) : undefined
+    // What a struct writes itself, or one of a package, doesn't have the names that Go has for its fields.
+    const isStruct =
+      module?.language === 'go' && [...value.members.keys()].some((name) => /^[A-Z]/.test(name))
+    if (typed && !said && isStruct) return {}
     if (typed && said && (isRecord(said.properties) || said.enum || said.oneOf || said.type !== 'object')) {
       // `Response{Data: user}`: what the type leaves open, this value fills.
       const isOpen = (one: unknown) =>
