@@ -196,7 +196,7 @@ export const javaTypes: TypeRules = {
       // Answers have each property, unless one is left out.
       required: isAsked || !isWriteOnly,
       isGiven: !isAsked,
-      ...(mayBeNull(field) && { isNullable: 'answered' }),
+      ...(!isWriteOnly && mayBeNull(field) && { isNullable: 'answered' }),
       omits: omitsOf(field) ?? omitsOf(owner),
       ...(groups && { groups }),
       isUnchecked: !markOf(field, 'Valid'),
