@@ -340,7 +340,12 @@ export class Instances {
     const meaning = this.tracer.meanings.of(typed)
     if (meaning.is === 'defined') {
       const { code, module, bound } = meaning
-      const given = this.tracer.given(code.marks, module, { is: 'type', code, module, statics: new Map() })
+      const given = this.tracer.given(code.marks, module, undefined, {
+        is: 'type',
+        code,
+        module,
+        statics: new Map(),
+      })
       if (given) return given
       const router = routerLike(code, module)
       if (router) return router
