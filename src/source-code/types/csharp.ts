@@ -223,6 +223,8 @@ export const csharpTypes: TypeRules = {
   },
   choices: {
     DayOfWeek: 'Sunday Monday Tuesday Wednesday Thursday Friday Saturday'.split(' '),
+    // Of NodaTime
+    IsoDayOfWeek: 'None Monday Tuesday Wednesday Thursday Friday Saturday Sunday'.split(' '),
     LogLevel: 'Trace Debug Information Warning Error Critical None'.split(' '),
   },
   holds: {

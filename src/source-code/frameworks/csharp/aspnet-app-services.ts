@@ -151,7 +151,7 @@ export function readAppService(tracer: Tracing, code: TypeCode, module: Module):
     const method = handler.code
     if (!method.exported || method.fixed || isHidden(method.marks) || method.name === 'constructor') continue
     const { verb, path } = addressOf(method)
-    add(method, verb, path, [handler], (reading) => readHandler(reading, handler))
+    add(method, verb, path, [handler], (reading) => readHandler(reading, handler, 'either'))
   }
   const names = new Set(code.methods.map((one) => one.name))
   for (const { name: action, verb, path, body, answer } of service.inherited) {

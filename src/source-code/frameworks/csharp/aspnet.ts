@@ -11,14 +11,7 @@ import { askedVersions, noteAskedVersion } from './aspnet-asked-versions'
 import { branches, controllerRouter, style } from './aspnet-branches'
 import { conventions, conventionsOf } from './aspnet-conventions'
 import { closeAll, endpoints } from './aspnet-endpoints'
-import {
-  answersErrors,
-  emptyResults,
-  madeResults,
-  readHandler,
-  results,
-  typedResults,
-} from './aspnet-handlers'
+import { answersErrors, readHandler } from './aspnet-handlers'
 import { json, writeFor } from './aspnet-json'
 import { groupOf, isMadeAnswering, isUnreadMark, routeAttributes, routeMark, verbs } from './aspnet-marks'
 import { middlewareMembers } from './aspnet-middleware'
@@ -28,6 +21,7 @@ import { pathBase, usePathBase } from './aspnet-path-base'
 import { besidePage, readLonePages, readPage } from './aspnet-razor'
 import { wholeRequests } from './aspnet-requests'
 import { responses } from './aspnet-responses'
+import { emptyResults, madeResults, results, typedResults } from './aspnet-results'
 import { authorizedBy, schemes } from './aspnet-schemes'
 import { readServiceBase, serviceBases, serviceMembers } from './aspnet-service-bases'
 import { settings } from './aspnet-settings'
@@ -154,7 +148,7 @@ function read(tracer: Tracing, module: Module): void {
                     one.name.startsWith('Authorize') || isUnreadMark(tracer, module, one)
                   if (authorized.length === 0 && !isOpen && all.some(isUnread))
                     reading.contract.guards.push({ does: 'unknown' })
-                  const sent = isWebApi || isOData ? undefined : 'form'
+                  const sent = isWebApi || isOData ? 'either' : 'form'
                   readHandler(reading, handler, says('ApiController') ? 'body' : sent)
                 },
               },
