@@ -14,6 +14,8 @@ import {
   type Value,
 } from '../program/values'
 import { boolean, each, format, integer, string } from '../types/basics'
+import { allGiven } from '../types/csharp'
+import { schemasOf } from '../types/schemas'
 import { linq } from './csharp-linq'
 import { noteSent } from './csharp-validation'
 import { compared } from './java'
@@ -81,6 +83,12 @@ const mapped: Native = ({ tracer, self = unknown, args: [change], types, module 
 }
 
 export const csharpLibrary: Knowledge = {
+  types: {
+    KeyValuePair: (tracer, [key, value]) => {
+      const of = (typed: Typed | undefined) => (typed ? schemasOf(tracer).ofType(typed) : {})
+      return allGiven({ key: of(key), value: of(value) })
+    },
+  },
   calls: {
     ...linq.calls,
     ...methodsOf(['list'], {

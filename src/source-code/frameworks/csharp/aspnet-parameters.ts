@@ -154,12 +154,9 @@ function* partsOf(tracer: Tracing, owner: Defined, depth = 0): Generator<[Parame
   }
 }
 
-const emptyCode: FunctionCode = { name: '', parameters: [], body: [], marks: [], line: 0, lastLine: 0 }
-
 /** A part of a type as a parameter of its own. */
 function notePart(reading: Reading, [part, { module, code, bound }]: [Parameter, Defined], sent: Sent): void {
-  const own = { is: 'function', code: emptyCode, scope: module.scope, bound } as const
-  argumentFor(reading, new Marks(reading.tracer, module, code), part, own, sent)
+  argumentFor(reading, new Marks(reading.tracer, module, code), part, { scope: module.scope, bound }, sent)
 }
 
 /** `[FromHeader(Name = "X-Tenant")] public string Tenant { get; set; }` of a controller holds for all that it answers. */
@@ -181,7 +178,7 @@ export function argumentFor(
   reading: Reading,
   marks: Marks,
   parameter: Parameter,
-  { scope: { module }, bound }: Located<'function'>,
+  { scope: { module }, bound }: Pick<Located<'function'>, 'scope' | 'bound'>,
   sent: Sent,
 ): Value {
   const { contract, tracer, route } = reading
