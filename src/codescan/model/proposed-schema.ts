@@ -15,6 +15,13 @@ const deepest = 20
 const mayBe = ({ type }: JsonObject, kind: string): boolean =>
   type === undefined || type === kind || listOf(type).includes(kind)
 
+/** What `{ "anyOf": [X, { "type": "null" }] }` is unless it is null. */
+function onlyThing(schema: unknown): JsonObject | undefined {
+  const all = listOf(recordOf(schema).anyOf ?? recordOf(schema).oneOf).map(recordOf)
+  const things = all.filter(({ type }) => type !== 'null')
+  return all.length === 2 && things.length === 1 ? things[0] : undefined
+}
+
 /** What a model has written about a schema, put together with what is known of it. */
 export class ProposedSchemas {
   /** @param components the schemas that others refer to, by their names */
@@ -36,6 +43,10 @@ export class ProposedSchemas {
 
   /** What is proposed wins; what it does not mention stays, be it said here or where a reference leads. */
   #merged(known: unknown, wanted: JsonObject): JsonObject {
+    if (Object.keys(wanted).length === 0) return recordOf(known)
+    const [thing, sent] = [known, wanted].map(onlyThing)
+    // Both say that it may be null, and each what it is else.
+    if (thing && sent) return { anyOf: [this.#merged(thing, sent), { type: 'null' }] }
     const { [incompleteMark]: _, ...own } = recordOf(this.#resolved(known))
     const words = Object.entries(own).filter(([name]) =>
       /^(?:title|description|examples?|deprecated)$/.test(name),

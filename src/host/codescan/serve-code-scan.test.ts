@@ -323,9 +323,9 @@ test('a model is asked for what it may say, and understood whatever it writes ar
     return ask('code-scan:propose-gap', { review: { id: '1', method: 'get', path: '/', gaps, request }, ai })
   }
   const insufficient = { success: true, resolution: { outcome: 'insufficient' } }
-  expect(await propose('auth-unknown'), 'who may call it').toMatchObject(insufficient)
+  expect(await propose('path-dynamic'), 'where it stands').toMatchObject(insufficient)
   expect(post).not.toHaveBeenCalled()
-  expect(await propose('auth-unknown', 'body-unknown')).toMatchObject(insufficient)
+  expect(await propose('path-dynamic', 'body-unknown')).toMatchObject(insufficient)
   expect(post).toHaveBeenCalledOnce()
   const [, { body }] = post.mock.calls[0]!
   expect(body, 'what a document keeps secret').not.toContain('ghp_')

@@ -49,7 +49,9 @@ export async function trackersOf(wish): Promise<Tracker[]> { return client.call(
     'inner.ts:1',
     'types.ts:1',
     'app.ts:5',
+    'app.ts',
   ])
+  expect(others.at(-1)).toMatch(/---\napp\.use\(log\)$/)
   expect(others[1]).toContain('name: z.string(),\n})')
 })
 

@@ -39,10 +39,12 @@ const showsFields = /^(?:Data|Getter|Value|JsonAutoDetect|Xml\w+|Jsonb\w+)$/
 const showsField = /^(?:Getter|Json(?!Ignore)\w*|Xml(?!Transient)\w+|SerializedName|JSONField)$/
 
 /** A field that only its own class can read, as others have getters. */
-const isClosed = (field: Field, { marks }: TypeCode) =>
-  !field.exported &&
-  !marks.some(({ name }) => showsFields.test(name)) &&
-  !field.marks.some(({ name }) => showsField.test(name))
+const isClosed = (field: Field, { marks }: TypeCode, { knowsParameters }: Habits) => {
+  // Spring's mapper doesn't know the annotations for XML.
+  const isSaid = (shows: RegExp, all: readonly Mark[]) =>
+    all.some(({ name }) => shows.test(name) && !(knowsParameters && name.startsWith('Xml')))
+  return !field.exported && !isSaid(showsFields, marks) && !isSaid(showsField, field.marks)
+}
 
 const isSet = ({ name }: Field, { methods }: TypeCode) =>
   methods.some((method) =>
@@ -159,7 +161,8 @@ function isSeen(field: Field, owner: TypeCode, views: ReadonlySet<string>): bool
 }
 
 /** A getter may say more of a field, or have none. */
-function fieldsOfBean(owner: TypeCode, { hasAllFields, hasOnlyFields, language }: Habits): readonly Field[] {
+function fieldsOfBean(owner: TypeCode, habits: Habits): readonly Field[] {
+  const { hasAllFields, hasOnlyFields, language } = habits
   const detected = JSON.stringify(markOf(owner, 'JsonAutoDetect')?.args ?? '')
   const isClosedToGetters =
     hasOnlyFields || /"getterVisibility"(?:(?!"name":"\w+Visibility").)*"NONE"/.test(detected)
@@ -179,7 +182,7 @@ function fieldsOfBean(owner: TypeCode, { hasAllFields, hasOnlyFields, language }
     if (!getter) {
       const isRead = isLombok(owner) || isLombok(field)
       if (!isRead && markOf(field, 'Transient')) return { ...field, hidden: true }
-      if (!hasAllFields && getters.length > 0 && isClosed(field, owner))
+      if (!hasAllFields && getters.length > 0 && isClosed(field, owner, habits))
         return isSet(field, owner)
           ? { ...field, marks: [...field.marks, onlyTaken] }
           : { ...field, hidden: true }

@@ -14,7 +14,6 @@ import { settingsGiven } from './beans'
 import { type ContractWords, keepingContracts, saying, withContract } from './contracts'
 import {
   type Argument,
-  askForSignIn,
   built,
   builtIn,
   type Dialect,
@@ -27,16 +26,17 @@ import { javaFilterPlaces, readWebFilters } from './filter-places'
 import { beanPlace } from './jaxrs-beans'
 import { usualOfJaxrs } from './jaxrs-json'
 import { hasServletAt, notePlace, rootPaths } from './jaxrs-places'
-import { noteAccess } from './jaxrs-sign-in'
+import { guardOfResource } from './jaxrs-sign-in'
 import { laterValues } from './later-values'
 import { asksForSignIn, opensToAll } from './marks'
 import { requestParts } from './request-parts'
+import { readSecurityFiles } from './security-files'
 import { servletAnswers } from './servlet-answers'
 import { servletRequests } from './servlet-requests'
 import { javaServlets } from './servlets'
 import { settingNamed } from './settings'
 import { mediaTypes } from './spring'
-import { noteSecurity, readSecurityFiles, readShiroFiles } from './spring-security'
+import { noteSecurity } from './who-may-call'
 
 const style = braces()
 const verbs = new Set(['GET', 'POST', 'PUT', 'PATCH', 'DELETE', 'HEAD', 'OPTIONS'])
@@ -60,10 +60,8 @@ function readAll(tracer: Tracing, named: readonly Module[]): void {
   )
   const modules = [...new Set([...named, ...others])]
   readWebFilters(tracer)
-  readShiroFiles(tracer)
   readSecurityFiles(tracer)
   const prefixOf = rootPaths(tracer, modules)
-  const asking = clientsIn(tracer, modules)
   for (const module of modules) {
     const marks = new Marks(tracer, module)
     for (const { code: written } of module.types.values()) {
@@ -73,8 +71,8 @@ function readAll(tracer: Tracing, named: readonly Module[]): void {
       const isBean = bean !== undefined && code.sort === 'class' && !saysPlace(tracer, code, module)
       const path = marks.find(code, 'Path') ?? (promised || isBean ? saying('Path', '') : undefined)
       if (!path || (code.sort === 'interface' && isMarkedBelow(tracer, code))) continue
-      // It asks another server.
-      const isClient = asking.has(code.name) && code.sort === 'interface' && !answering(tracer, code)
+      // What nobody does here asks another server, or tells others how to ask this one.
+      const isClient = code.sort === 'interface' && !promised && !isDone(tracer, code.name)
       if (isClient || marks.find(code, 'RegisterRestClient')) continue
       noteHandlers(tracer, code, module)
       const router = Routers.of(tracer).make(style, true)
@@ -91,17 +89,17 @@ function readAll(tracer: Tracing, named: readonly Module[]): void {
   }
 }
 
-/** `RestClientBuilder.newBuilder().baseUri(shop).build(Cars.class)`: what the program asks others by. */
-function clientsIn({ program }: Tracing, modules: readonly Module[]): ReadonlySet<string> {
-  const texts = modules.map(({ path }) => program.excerpt(path, 1, Number.POSITIVE_INFINITY))
-  return new Set(
-    texts.flatMap((text) =>
-      makesClient.test(text) ? Array.from(text.matchAll(clientMade), ([, name]) => name!) : [],
-    ),
-  )
-}
-const makesClient = /\b(?:\w*RestClientBuilder|ResteasyWebTarget|JAXRSClientFactory|WebResourceFactory)\b/
-const clientMade = /\b(?:build|proxy|create|newResource)\([^;()]*?\b(\w+)\.class\b/g
+/** Whether a class of the program does what an interface promises. */
+const isDone = (tracer: Tracing, name: string, depth = 0): boolean =>
+  tracer.program
+    .building('java', name)
+    .filter(({ path }) => !isTestFile(path))
+    .flatMap(({ types }) => [...types.values()])
+    .some(
+      ({ code }) =>
+        code.bases.some((base) => base.is === 'named' && base.name === name) &&
+        (code.sort === 'class' || (depth < 5 && isDone(tracer, code.name, depth + 1))),
+    )
 
 const contractWords: ContractWords = {
   verb: (method, path) => [saying(method), saying('Path', path)],
@@ -193,8 +191,7 @@ function addResource(
           handlers: [method],
           read: (reading) => {
             readMethod(reading, type, method, dialect)
-            noteAccess(reading, type, method)
-            noteSecurity(reading)
+            noteSecurity(reading, guardOfResource(reading, type, method))
           },
         },
       })
@@ -288,17 +285,12 @@ const dialect: Dialect = {
       readBean(parameter, marks, reading)
       return { from: 'nothing' }
     }
-    // `@Auth User user` requires a user, `@Auth Optional<User> user` doesn't.
-    if (parameter.marks.some(({ name }) => name === 'Auth')) {
-      if (parameter.type?.is !== 'named' || parameter.type.name !== 'Optional') askForSignIn(reading)
-      return { from: 'nothing' }
-    }
     // Quarkus takes a parameter that is called like a part of the address for that part.
     if (new RegExp(`\\{\\s*${parameter.name}\\s*[:}]`).test(reading.route.path)) return { from: 'path' }
     const type = parameter.type?.is === 'named' ? parameter.type.name : ''
     if (type === 'HttpHeaders') return { from: 'header' }
     const isGiven =
-      parameter.marks.some(({ name }) => /^(?:Context|Suspended|Inject)$/.test(name)) ||
+      parameter.marks.some(({ name }) => /^(?:Auth|Context|Suspended|Inject)$/.test(name)) ||
       isAboutFile(parameter)
     return { from: isGiven ? 'nothing' : 'body' }
   },

@@ -1,4 +1,11 @@
-import { type Expression, type FunctionCode, type Mark, named, type TypeCode } from '../../code'
+import {
+  type Expression,
+  type FunctionCode,
+  type Mark,
+  named,
+  type Parameter,
+  type TypeCode,
+} from '../../code'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { once } from '../../program/once'
 import { isVague } from '../../program/vague'
@@ -24,6 +31,7 @@ import { archivePlace } from './archives'
 import { settingsGiven } from './beans'
 import { type ContractWords, saying, withContract } from './contracts'
 import {
+  type Argument,
   type Built,
   built,
   builtIn,
@@ -36,23 +44,27 @@ import {
   withStatus,
 } from './controllers'
 import { javaFilterPlaces, readWebFilters } from './filter-places'
-import { readSaFilters, springInterceptors } from './guards'
+import { readFilterBeans, readInterceptorFiles, springInterceptors } from './guards'
+import { isToldErrors } from './handler-guard'
 import { rootOf } from './jackson'
 import { laterValues } from './later-values'
-import { opensToAll, withMeanings, withMeaningsOf } from './marks'
+import { withMeanings, withMeaningsOf } from './marks'
 import { goTogether } from './modules'
 import { requestParts } from './request-parts'
+import { readSecurityFiles } from './security-files'
 import { servletAnswers } from './servlet-answers'
 import { servletRequests } from './servlet-requests'
 import { contextPath, javaServlets, nearestOf, readStart, type Servlet, servletsOf } from './servlets'
 import { settingNamed, withSettings } from './settings'
+import { shiro } from './shiro'
 import { withContexts } from './spring-contexts'
 import { serveRepositories } from './spring-data'
 import { prefixFor, readPrefixes, springPrefixes } from './spring-prefixes'
 import { serveBeans, springRoutes, style } from './spring-routes'
-import { noteSecurity, readSecurity, readSecurityFiles, springSecurity } from './spring-security'
+import { noteCustomizers, readSecurity, springSecurity } from './spring-security'
 import { isShownAsJson, serveViews, springViews } from './spring-views'
 import { statusNumbers } from './status-numbers'
+import { noteSecurity } from './who-may-call'
 
 const mappings: Record<string, string | undefined> = {
   GetMapping: 'GET',
@@ -116,8 +128,8 @@ function startFor(tracer: Tracing, modules: readonly Module[]): (module: Module)
 function read(tracer: Tracing, module: Module): void {
   const marks = new Marks(tracer, module)
   for (const { code } of module.types.values()) {
-    readSecurity(tracer, code, module)
-    readSaFilters(tracer, code, module)
+    noteCustomizers(tracer, code, module)
+    readFilterBeans(tracer, code, module)
     readStart(tracer, code, module)
     noteWraps(tracer, code, module)
     if (marks.find(code, 'ControllerAdvice', 'RestControllerAdvice')) {
@@ -144,7 +156,10 @@ function modelMethods(tracer: Tracing, type: TypeCode, module: Module): Located<
 /** Controllers, when all that the program says of them is known. */
 function readAll(tracer: Tracing, modules: readonly Module[]): void {
   schemasOf(tracer).habits.knowsParameters = true
+  for (const module of modules)
+    for (const { code } of module.types.values()) readSecurity(tracer, code, module)
   readSecurityFiles(tracer)
+  readInterceptorFiles(tracer)
   readWebFilters(tracer)
   for (const module of modules) {
     for (const { code } of module.types.values()) readPrefixes(tracer, code, module)
@@ -224,8 +239,7 @@ function readController(
                   noteConditions(reading, own, [around, mark])
                   for (const one of modelMethods(tracer, type, module)) readBefore(reading, type, one, speaks)
                   readMethod(reading, type, method, speaks)
-                  if (isSpared(tracer, method)) reading.contract.isWatched = false
-                  else noteSecurity(reading)
+                  noteSecurity(reading)
                 },
               },
             })
@@ -253,12 +267,6 @@ function noteConditions({ contract }: Reading, marks: Marks, mappings: readonly 
     }
   }
 }
-
-/** An annotation that the program defines, such as `@AnonymousAccess`, opens the routes that it marks. */
-const isSpared = (tracer: Tracing, { code, scope }: Located<'function'>): boolean =>
-  code.marks.some(
-    (mark) => opensToAll(mark) && tracer.names.find(scope.module, mark.name, 'type')?.is === 'type',
-  )
 
 /** `Car show()`: only a text, or what the framework knows, names a page. */
 function isOwnType(tracer: Tracing, { returns }: FunctionCode, module: Module): boolean {
@@ -347,7 +355,7 @@ const dialect: Dialect = {
         return { from: 'file', ...said }
       case 'ModelAttribute':
         // A text isn't filled in field by field: it comes from a method of that name.
-        return { from: schema.$ref ? 'fields' : 'nothing' }
+        return schema.$ref ? objectSent(parameter, marks, reading) : { from: 'nothing' }
       case undefined:
         break
       default:
@@ -377,12 +385,47 @@ const dialect: Dialect = {
     // A number can't be null, and only a missing `boolean` is false.
     const isNumber = /^(?:int|long|double|float|short|byte|char)$/.test(type)
     const isNeeded = isNumber || parameter.marks.some(({ name }) => /^Not(?:Null|Blank|Empty)$/.test(name))
-    return { from: schema.$ref ? 'fields' : 'query', isOptional: !isNeeded }
+    return schema.$ref ? objectSent(parameter, marks, reading) : { from: 'query', isOptional: !isNeeded }
   },
   status: (_, code, marks) =>
     statusOf(marks.value(marks.find(code, 'ResponseStatus'), 'value', 'code')) ?? '200',
   consumes: (code, type, marks) => mediaOf(code, type, marks, 'consumes'),
   produces: (code, type, marks) => mediaOf(code, type, marks, 'produces'),
+}
+
+/** `Owner owner` is filled by a request, unless a method of the controller has found one and nothing is sent to change it. */
+function objectSent(parameter: Parameter, marks: Marks, { tracer, route }: Reading): Argument {
+  const type = parameter.type?.is === 'named' ? parameter.type.name : ''
+  const name =
+    marks.text(markOf(parameter, 'ModelAttribute'), 'value', 'name') ??
+    type.charAt(0).toLowerCase() + type.slice(1)
+  if (!marks.type) return { from: 'fields' }
+  const isFound = modelMethods(tracer, marks.type, route.module).some(
+    ({ code }) =>
+      marks.text(markOf(code, 'ModelAttribute'), 'value', 'name') === name ||
+      (code.returns?.is === 'named' && code.returns.name === type),
+  )
+  const [handler] = route.handlers
+  const isChanged =
+    (handler?.is === 'function' && isToldErrors(handler.code, parameter)) ||
+    markOf(parameter, 'Valid', 'Validated') !== undefined
+  if (isFound && !isChanged) return { from: 'nothing' }
+  return { from: 'fields', closed: closedFields(tracer, marks, route.module, name) }
+}
+
+/** `@InitBinder void bind(WebDataBinder binder) { binder.setDisallowedFields("id"); }` */
+function closedFields(tracer: Tracing, marks: Marks, module: Module, name: string): string[] {
+  return [{ code: marks.type!, module }, ...advices(tracer)].flatMap(({ code: type, module: of }) =>
+    type.methods.flatMap((code) => {
+      const mark = markOf(code, 'InitBinder')
+      const names = mark ? marks.paths(mark, 'value').filter(Boolean) : []
+      if (!mark || (names.length > 0 && !names.includes(name))) return []
+      const [, said = ''] =
+        /\.setDisallowedFields\(([^)]*)\)/.exec(tracer.program.excerpt(of.path, code.line, code.lastLine)) ??
+        []
+      return Array.from(said.matchAll(/"([^"]+)"/g), ([, one]) => one!)
+    }),
+  )
 }
 
 /** `Pageable page` is `?page=1&size=20&sort=name,desc`, unless settings call that otherwise. */
@@ -452,7 +495,7 @@ const unchanged: Native = ({ self }: Call) => self
 
 export const spring: Framework = {
   style,
-  uses: /\bimplements\s+\w+ApiDelegate\b|@(?:Rest)?Controller(?:Advice)?\b|org\.springframework\.(?:boot\.)?web|\bSpringApplication(?:Builder)?\b|\bRouterFunction\b|\b(?:Server)?HttpSecurity\b|\bEnableResourceServer\b|\bShiroFilter|\bSa(?:Reactor|Servlet)Filter\b/,
+  uses: /\bimplements\s+\w+ApiDelegate\b|@(?:Rest)?Controller(?:Advice)?\b|org\.springframework\.(?:boot\.)?web|\bSpringApplication(?:Builder)?\b|\bRouterFunction\b|\b(?:Server)?HttpSecurity\b|\bEnable(?:ResourceServer|OAuth2Sso|\w*MethodSecurity)\b|\bWebSecurity(?:Customizer|ConfigurerAdapter)\b|\bShiroFilter|\bSa(?:Reactor|Servlet)Filter\b/,
   read,
   readAll,
   standsAt: archivePlace,
@@ -465,6 +508,7 @@ export const spring: Framework = {
     ...servletAnswers,
     ...springPrefixes,
     ...springSecurity,
+    ...shiro,
     ...springInterceptors,
     ...javaFilterPlaces,
     ...requestParts,

@@ -408,6 +408,9 @@ export const python: Language = {
     return handsOn.test(name) ? passOn(way) : undefined
   },
   session: () => ofVisitor,
+  differ: (one, other) =>
+    isVisitor(one) !== isVisitor(other) &&
+    [one, other].every((thing) => isVisitor(thing) || thing === unknown),
   user: (tracer, lookers) => lookers.flatMap((one) => byOfFile(tracer, one) ?? []).slice(0, 1),
 }
 

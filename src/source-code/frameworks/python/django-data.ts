@@ -32,6 +32,7 @@ import {
   outside,
   plainTextOf,
   shaped,
+  type Typed,
   unknown,
   type Value,
 } from '../../program/values'
@@ -340,6 +341,15 @@ const userModel: Native = ({ tracer }) => {
   return (name && modelOf(tracer, app, name)) || outside('django.contrib.auth.models.User')
 }
 
+/** `request.user` */
+export function userAsking(tracer: Tracing): Value {
+  const [name, app] = plainTextOf(settingNamed(tracer, 'AUTH_USER_MODEL'))?.split('.').reverse() ?? []
+  const own = name ? modelOf(tracer, app, name) : undefined
+  if (own?.is === 'type') return thingOf(own)
+  const schema = name ? undefined : tracer.described('django.contrib.auth.models.User')
+  return schema ? shaped(schemasOf(tracer).resolved(schema)) : unknown
+}
+
 /** What was sent is what a serializer or a form describes; a query has each of their fields. */
 export function takeAs(tracer: Tracing, input: Input, schema: JsonObject): void {
   const whole = schemasOf(tracer).resolved(schema)
@@ -369,7 +379,7 @@ const serializer: Native = (call) => {
     isShown ? { ...shown, readOnly: true } : shown,
     isShown || (needed && !isTrue(needed)),
   )
-  return shapeValue('django.serializer', shape)
+  return { ...shapeValue('django.serializer', shape), ...madeBy(tracer, self) }
 }
 
 const isShown = (field: JsonObject): boolean => field.readOnly === true
@@ -385,7 +395,16 @@ const form: Native = ({ tracer, self, named, args }) => {
       for (const name of Object.keys(recordOf(schemasOf(tracer).resolved(schema).properties)))
         delete sent.input.get(name).required
   }
-  return shapeValue('django.form', new Shape(schema))
+  return { ...shapeValue('django.form', new Shape(schema)), ...madeBy(tracer, self) }
+}
+
+/** `class Meta: model = Order`: what a form or a serializer makes when it is saved */
+function madeBy(tracer: Tracing, self: Value | undefined): { types: Typed[] } | undefined {
+  const type = oneOf(self)
+  const meta = type.is === 'type' ? type.code.inner.find(({ name }) => name === 'Meta') : undefined
+  const said = meta?.fields.find(({ name }) => name === 'model')?.value
+  const model = type.is === 'type' && said ? oneOf(tracer.evaluate(said, type.module.scope)) : unknown
+  return model.is === 'type' ? { types: [thingOf(model).typed] } : undefined
 }
 
 /** Several forms may read what one page has sent: which of their fields have to come then can't be told. */
@@ -542,6 +561,7 @@ export const djangoData: Knowledge = {
     }),
     // `class OrderId(BaseSerializer)`: only its own code says what it writes.
     'rest_framework.serializers.BaseSerializer': withOwnWriting(() => ({})),
+    'django.forms.Form': (type, own, tracer) => asMade(tracer, type, withoutRemoved(type, own)),
     'django.forms.ModelForm': (type, own, tracer) => {
       const declared = Object.keys(recordOf(own.properties))
       const said = type.code.inner

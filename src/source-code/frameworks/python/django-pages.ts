@@ -10,7 +10,7 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
-import { each, integer, string } from '../../types/basics'
+import { boolean, each, integer, string } from '../../types/basics'
 import { schemasOf } from '../../types/schemas'
 import { methodNamed } from '../marks'
 import { classNamed } from './django-authentication'
@@ -28,6 +28,12 @@ const classes = 'PageNumberPagination LimitOffsetPagination CursorPagination Bas
 /** What classes of pages know of the page that is being written. */
 export const pageKnowledge: Knowledge = {
   calls: {
+    // `Paginator(orders, 10).get_page(number)` are some of them.
+    'django.core.paginator.Paginator': ({ args }) => outside('django.paginator', { data: args[0] }),
+    ...each('django.paginator.get_page django.paginator.page', (({ self }) =>
+      self?.is === 'outside' ? (self.data as Value) : unknown) as Native),
+    ...each('list.has_next list.has_previous list.has_other_pages', () => shaped(boolean)),
+    ...each('list.next_page_number list.previous_page_number', () => shaped(integer)),
     'any.get_paginated_response': (call) => pagedResponse(call),
     // `if page is not None: …`: there is one where the view, or the settings, say so.
     'any.paginate_queryset': ({ tracer, self, args: [all = unknown] }) => {
@@ -47,7 +53,8 @@ export const pageKnowledge: Knowledge = {
       page: () => outside('django.page'),
       ...each('count limit offset', () => shaped(integer)),
     }),
-    'django.page.paginator': () => outside('django.paginator'),
+    ...each('django.page.paginator list.paginator', () => outside('django.paginator')),
+    'list.object_list': (self) => self,
     ...each(
       'django.page.number django.paginator.count django.paginator.num_pages django.paginator.per_page',
       () => shaped(integer),

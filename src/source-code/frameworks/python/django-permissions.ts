@@ -17,7 +17,12 @@ import { foreignBases } from './django-classes'
 
 // Programs have rules of their own for who may ask: `class ReadForAll(BasePermission)`. They are asked about an anonymous request.
 
+/** An anonymous user has no key. */
+export const noKey: Value = { is: 'constant', value: null, isSure: true }
+
 export const anonymousUser = object([
+  ['id', noKey],
+  ['pk', noKey],
   ['is_authenticated', decided(false)],
   ['is_anonymous', decided(true)],
   ['is_staff', decided(false)],

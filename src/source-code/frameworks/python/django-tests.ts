@@ -11,7 +11,7 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
-import { anonymousUser } from './django-permissions'
+import { anonymousUser, noKey } from './django-permissions'
 
 // `test_func` of a view says whom it lets in. It is asked about an anonymous request: where it refuses that whatever else is so,
 // a sign-in is required.
@@ -49,6 +49,12 @@ function saysNo(
     if (tracer.holds(one, scope) === false) return true
     if (one.is === 'choice' && one.holds)
       return one.holds === 'all' ? one.of.some(fails) : one.of.every(fails)
+    // `self.get_object().owner == self.request.user`
+    if (one.is === 'same' && !one.not)
+      return [one.left, one.right].some((side) => {
+        const value = oneOf(tracer.evaluate(side, scope))
+        return value === anonymousUser || value === noKey
+      })
     if (one.is !== 'call') return false
     const asked = oneOf(tracer.evaluate(one.to, scope))
     const given = () => one.args.map(({ value }) => tracer.evaluate(value, scope))

@@ -2,6 +2,7 @@ import { partly } from '../../libraries/python'
 import { formType, isMethod } from '../../program/contract'
 import type { Call, Tracing } from '../../program/natives'
 import {
+  allOf,
   isTrue,
   itemsOf,
   type Located,
@@ -39,6 +40,7 @@ import { renderAnswers } from './django-renderers'
 import { admit, askBehind, asksOnPage, isOfFramework, readPermissions } from './django-sign-in'
 import { answerToken, handsOutTokens } from './django-tokens'
 import { after, lookupOf, lostViewSets, type ViewSets } from './django-urls'
+import { responseIn } from './responses'
 
 // The routes of one view, and those of a set of them.
 
@@ -196,8 +198,14 @@ export function addView(
         }
         if (view.is === 'type') readPage(reading, view, name)
         reading.contract.reply({ schema: { type: 'string' }, mediaType: 'text/html' })
-        // A form that is right leads to another page.
-        if (method === 'POST') {
+        // A form that is right leads to another page, unless the view says what it does then.
+        const own =
+          view.is === 'type' && method === 'POST' ? methodNamed(tracer, view, 'form_valid') : undefined
+        const answers = own
+          ? allOf(tracer.call(own, [outside('django.form')], own.scope.module)).map(responseIn)
+          : []
+        for (const one of answers) if (one) reading.contract.reply(one)
+        if (method === 'POST' && (answers.length === 0 || answers.includes(undefined))) {
           // To delete something, nothing has to be right.
           if (name.endsWith('DeleteView')) reading.contract.replies.length = 0
           reading.contract.reply({ status: '302' })

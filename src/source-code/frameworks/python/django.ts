@@ -22,7 +22,7 @@ import type { Framework } from '../framework'
 import { statusOf } from '../status'
 import { actionNow, serializerNow } from './django-actions'
 import { basesOf, typeOf } from './django-classes'
-import { djangoData, takeAs, takesPart } from './django-data'
+import { djangoData, takeAs, takesPart, userAsking } from './django-data'
 import { ninjaCalls, ninjaData } from './django-ninja'
 import { pageKnowledge } from './django-pages'
 import { readAll } from './django-paths'
@@ -152,6 +152,11 @@ export const djangoRest: Framework = {
       return methods?.is === 'list' ? outside(narrowed, { args: [shown], data: methods }) : shown
     },
     hasattr: hasAttribute,
+    // `self.kwargs['pk']`: what the address brings
+    ...each('kwargs[] kwargs.get self.kwargs[] self.kwargs.get', (({ args, tracer: { contract } }) => {
+      const name = plainTextOf(args[0])
+      return name === undefined ? unknown : { is: 'input', input: contract.path.get(name) }
+    }) as Native),
     'rest_framework.permissions.SAFE_METHODS.has': ({ args }) => contains(safeMethods, args[0]),
     ...each('rest_framework.response.Response', response()),
     ...each(
@@ -198,7 +203,12 @@ export const djangoRest: Framework = {
         takeAs(tracer, data.input, takesPart(call) ? schemasOf(tracer).partial(whole) : whole)
       return shapeValue('django.serializer', new Shape(whole))
     },
-    ...each('django.serializer.is_valid django.serializer.save', ({ self }: Call) => self),
+    'django.serializer.is_valid': ({ self }: Call) => self,
+    // `order = form.save(commit=False)`
+    ...each('django.serializer.save django.form.save', (({ self }) => {
+      const [typed] = (self?.is === 'outside' && self.types) || []
+      return typed ? { is: 'instance', typed } : self
+    }) as Native),
   },
   members: {
     ...pageKnowledge.members,
@@ -222,6 +232,7 @@ export const djangoRest: Framework = {
     ),
     // `self.request`, where `self` is known or not.
     ...methodsOf(['django.Request', 'self.request', 'request'], {
+      user: (_: Value, tracer: Call['tracer']) => userAsking(tracer),
       data: body,
       body: plainBody,
       ...each('query_params GET', part('query')),

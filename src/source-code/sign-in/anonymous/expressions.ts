@@ -143,12 +143,7 @@ export class Expressions {
         return this.#chosen(one, names)
       case 'same':
         if (this.way.language.hasZeros && this.#isStarted(one, names)) return plain(one.not === true)
-        return same(
-          this.way,
-          this.way.evaluate(one.left, names),
-          this.way.evaluate(one.right, names),
-          one.not === true,
-        )
+        return this.#same(this.way.evaluate(one.left, names), this.way.evaluate(one.right, names), one.not)
       case 'not':
         return not(this.way, this.way.evaluate(one.of, names))
       case 'put': {
@@ -224,6 +219,11 @@ export class Expressions {
   }
 
   /** `core.App == nil`: what a package of Go keeps for all requests is there by the time that any comes. */
+  #same(left: Thing, right: Thing, isNot = false): Thing {
+    const isOther = this.way.language.differ?.(left, right)
+    return isOther ? decided(isNot) : same(this.way, left, right, isNot)
+  }
+
   #isStarted({ left, right }: Extract<Expression, { is: 'same' }>, names: Names): boolean {
     if (right.is !== 'constant' || right.value !== null || left.is !== 'member' || left.of.is !== 'name')
       return false

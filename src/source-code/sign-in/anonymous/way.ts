@@ -98,6 +98,8 @@ export interface Language {
   inherited?(way: Way, type: Located<'type'>, name: string, args: Given, self?: Thing): Thing | undefined
   /** Whether it is an error to ask this for a member: `principal.getName()`, where there is none. */
   fails?(one: Thing): boolean
+  /** Whether two things are surely not the same: `order.owner == request.user`, where that is nobody. */
+  differ?(one: Thing, other: Thing): boolean
   /** What a method of the program gives whose name says enough: `Result.error(…)` */
   gives?(way: Way, code: FunctionCode): Thing | undefined
   /** What a method gives where there is nothing to call it on: `find(token).orElseThrow()`. */
