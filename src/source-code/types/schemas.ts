@@ -77,7 +77,6 @@ export class Schemas {
   readonly components = new Map<string, JsonObject>()
   /** Parts of one program may write the same types in different ways. */
   habits: Habits = {}
-  readonly #writers = new Map<Habits, number>()
   readonly #names = new Map<string, string>()
   /** The schemas of values that are being written: a value may hold itself. */
   readonly #values = new Map<Value, { schema: JsonObject; parts: number }>()
@@ -476,8 +475,7 @@ export class Schemas {
     // `type plain Order` within its own `MarshalJSON`
     if (this.#writing.has(code)) return this.#defined(meaning, depth)
     const parts = [...bound.values()].map((typed) => this.ofType(typed, depth + 1))
-    const writer = this.#writers.get(this.habits) ?? this.#writers.size
-    this.#writers.set(this.habits, writer)
+    const { writer = '' } = this.habits
     const views = [...(this.habits.views ?? [])]
     const key = `${writer} ${module.path} ${code.name} ${code.line} ${JSON.stringify(parts)} ${views} ${leftOut}`
     const known = this.#names.get(key)
@@ -840,7 +838,8 @@ export class Schemas {
       // Where a missing part isn't null, one that has to have something has to be there itself.
       const isAsked =
         shape !== undefined ||
-        (!/^(?:python|csharp|java|rust)$/.test(language) && askedIn(this.resolved(whole)).length > 0)
+        (!/^(?:python|csharp|java|javascript|rust)$/.test(language) &&
+          askedIn(this.resolved(whole)).length > 0)
       if (property.isGiven && !isAsked) given.push(name)
       if (property.groups) groups[name] = property.groups
     }
@@ -1022,9 +1021,9 @@ export class Schemas {
     if (dataInText(value)) return { type: 'string' }
     const held = heldIfThere(value)
     if (held) return this.ofValue(held, depth + 1)
-    // `Some(user) => Json(user)` of Rust: whoever answers with it has mostly taken it out.
+    // Of Rust: what is taken out of it is no longer one.
     if (value.path === 'Option' && value.types?.[0] && !value.data)
-      return this.ofType(value.types[0], depth + 1)
+      return orNull(this.ofType(value.types[0], depth + 1))
     if (value.path === 'type' && value.types?.[0]) return this.ofType(value.types[0], depth + 1)
     // `Selectable<Comments>` of a package
     const [inner] = value.types ?? []
@@ -1051,6 +1050,10 @@ export class Schemas {
     const usual = type?.is === 'object' && module ? typeRules[module.language].usual : undefined
     const typed = value.type && !usual ? this.ofType(value.type, depth + 1) : undefined
     const said = typed && !isEmpty(typed) ? this.resolved(typed) : undefined
+    // What a struct writes itself, or one of a package, doesn't have the names that Go has for its fields.
+    const isStruct =
+      module?.language === 'go' && [...value.members.keys()].some((name) => /^[A-Z]/.test(name))
+    if (typed && !said && isStruct) return {}
     if (typed && said && (isRecord(said.properties) || said.enum || said.oneOf || said.type !== 'object')) {
       // `Response{Data: user}`: what the type leaves open, this value fills.
       const isOpen = (one: unknown) =>
