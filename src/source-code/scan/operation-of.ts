@@ -180,7 +180,10 @@ function inputParameters(
       return []
     }
     const schema = schemas.ofInput(one)
-    return [withDescription({ name, in: place, required: one.required === true, schema })]
+    // `?filter[town]=Delft`
+    const isObject = place === 'query' && schemas.resolved(schema).type === 'object'
+    const style = isObject && { style: 'deepObject', explode: true }
+    return [withDescription({ name, in: place, required: one.required === true, schema, ...style })]
   })
   if (said) {
     const required = new Set(askedIn(said))

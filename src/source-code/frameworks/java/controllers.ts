@@ -212,7 +212,8 @@ export function readMethod(
     else contract.reply({ ...known, ...(isGood ? holds(body) : holding(tracer, undefined, body)) })
     isAnswered = true
   }
-  if ((!isAnswered || pages.length > 0) && !(isVoid && isWritten)) {
+  const isFailing = failsAlways(code)
+  if ((!isAnswered || pages.length > 0) && !(isVoid && isWritten) && !isFailing) {
     const known = hasStatus ? {} : { status, isUsual }
     const nothing = constant(null)
     const isSentEmpty = isVoid && adviceGives(tracer, module, code, nothing) === nothing
@@ -223,11 +224,16 @@ export function readMethod(
   const isMade = code.marks.some(({ name }) => /^Response(?:Excel|Csv|Pdf|File)$/i.test(name))
   if (isMade || areWrapped(tracer, module.path)) contract.gaps.add('response-schema-unknown')
   replyToExceptions(reading)
+  if (isFailing && contract.replies.length === 0) contract.reply({ status: '500' })
   const documented = promisedIn(tracer, code.marks) ?? documentedBy(reading, marks, code)
   if (documented.body && holdsUnknown(schemasOf(tracer).ofInput(contract.body), schemasOf(tracer)))
     contract.body.schema = documented.body
   noteDocumented(contract, schemasOf(tracer), documented.answers)
 }
+
+/** `String crash() { throw new IllegalStateException(); }` */
+const failsAlways = ({ body }: FunctionCode): boolean =>
+  body.at(-1)?.is === 'throw' && !JSON.stringify(body).includes('"is":"return"')
 
 /** What runs before each handler of a controller and reads the request, too: `@ModelAttribute Car car(@PathVariable Long id)` */
 export function readBefore(
