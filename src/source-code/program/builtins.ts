@@ -1,6 +1,6 @@
 import type { JsonObject } from '../../base/record'
 import { each } from '../types/basics'
-import type { signIns } from './contract'
+import { waysIn } from './contract'
 import { type Call, type Knowledge, methodsOf, type Native } from './natives'
 import {
   addTo,
@@ -439,7 +439,7 @@ export const builtins: Knowledge = {
     }) as Native),
     // `(c, next) => jwt({ secret })(c, next)`: a guard that is only made when the request comes.
     'sign-in': ({ tracer, data }) => {
-      tracer.contract.signedIn(data as keyof typeof signIns)
+      for (const one of waysIn(data)) tracer.contract.signedInBy(one)
       return unknown
     },
   },

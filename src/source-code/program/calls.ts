@@ -780,7 +780,7 @@ export class Calls {
       !usual &&
       scope.module.language === 'javascript'
     if (isLeftOut && this.tracer.contract.isAnswering) value = unset
-    if (!isKnown(value)) value = this.tracer.given(parameter.marks, scope.module) ?? value
+    if (!isKnown(value)) value = this.tracer.given(parameter.marks, scope.module, parameter.type) ?? value
     // `<T> Response answer(Optional<T> found)`, `answer(Page<?> cars)`: the argument says more than the type of the parameter.
     const isOpen =
       type &&

@@ -202,6 +202,8 @@ export const javaTypes: TypeRules = {
       isFlat: Boolean(flat ?? markOf(field, 'JsonAnyGetter')),
       ...(flat && { around: ['prefix', 'suffix'].map((one) => plain(namedArgument(flat.args, one)) ?? '') }),
       without: namesIgnored(field),
+      isTakenWhole:
+        plain(namedArgument(markOf(field, 'JsonIgnoreProperties')?.args ?? [], 'allowSetters')) === true,
       ...writtenAs(field),
       ...(held && held !== field.type && { held }),
       schema: {

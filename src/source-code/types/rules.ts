@@ -164,4 +164,6 @@ export interface Property {
   isRelated?: boolean
   /** The members that are left out of what it holds. */
   without?: readonly unknown[]
+  /** Requests may bring these, too. */
+  isTakenWhole?: boolean
 }

@@ -2,7 +2,7 @@ import { isRecord, type JsonObject, recordOf } from '../../../base/record'
 import { templateNames } from '../../../openapi/path-template'
 import type { Field, FunctionCode, Mark, Parameter, Type, TypeCode } from '../../code'
 import { jsonText } from '../../libraries/java-json'
-import type { Contract, Reply, SignIn } from '../../program/contract'
+import type { Contract, Reply } from '../../program/contract'
 import { heldBy, wrappedBy } from '../../program/holding'
 import type { Meaning } from '../../program/meanings'
 import type { Tracing } from '../../program/natives'
@@ -26,7 +26,7 @@ import {
   type Value,
 } from '../../program/values'
 import { handlers } from '../../sign-in/anonymous/ways'
-import { signInWithCookie } from '../../sign-in/sign-ins'
+import { signInBy } from '../../sign-in/sign-ins'
 import { binary, markOf, textArgument } from '../../types/basics'
 import { askedIn, sentFor } from '../../types/given'
 import { javaLimits } from '../../types/java'
@@ -44,15 +44,11 @@ import { isConverted } from './converters'
 import { documentedBy } from './documented'
 import { fieldsRead } from './fields-read'
 import { annotated } from './filter-outcomes'
-import { areWatched, letsIn } from './filters'
 import { handlerAlone, isToldErrors } from './handler-guard'
 import { noteNumbers, sentInstead, viewsOf, wrapperOf } from './jackson'
 import { noteJson, type Usual } from './json-habits'
-import { asksForSignIn, saysNo } from './marks'
-import { asksItself } from './own-checks'
 import { promisedIn } from './promised-answers'
 import { servletResponse } from './servlet-answers'
-import { sessionCookie, signInOf } from './sign-in'
 import { groupsChecked, mayCheckLater, noteConstraints } from './validation'
 
 // Controllers of Java: a class for each part of an API, with marks that say what its methods answer.
@@ -126,8 +122,6 @@ export function readMethod(
   noteConstraints(tracer)
   noteWords(reading, marks, type, code)
   annotated.set(tracer, { method: code.marks, type: type.marks })
-  contract.isWatched =
-    areWatched(tracer, module.path) && !code.marks.some((mark) => letsIn(tracer, module.path, mark))
   const consumes = dialect.consumes(code, type, marks)
   const args = code.parameters.map((parameter) =>
     argumentFor(reading, marks, parameter, method, dialect, consumes),
@@ -155,7 +149,6 @@ export function readMethod(
   // Whoever sends a part of something has the whole checked.
   const isPart = contract.method === 'PATCH'
   if (contract.groups?.length === 0 && !isPart && mayCheckLater(reading)) contract.groups = undefined
-  if (asksItself(code)) askForSignIn(reading)
   const usual = dialect.status(reading, code, marks)
   const status = isLater && usual === '204' ? '200' : usual
   const isUsual = !marks.find(code, 'ResponseStatus')
@@ -219,7 +212,8 @@ export function readMethod(
     else contract.reply({ ...known, ...(isGood ? holds(body) : holding(tracer, undefined, body)) })
     isAnswered = true
   }
-  if ((!isAnswered || pages.length > 0) && !(isVoid && isWritten)) {
+  const isFailing = failsAlways(code)
+  if ((!isAnswered || pages.length > 0) && !(isVoid && isWritten) && !isFailing) {
     const known = hasStatus ? {} : { status, isUsual }
     const nothing = constant(null)
     const isSentEmpty = isVoid && adviceGives(tracer, module, code, nothing) === nothing
@@ -230,11 +224,16 @@ export function readMethod(
   const isMade = code.marks.some(({ name }) => /^Response(?:Excel|Csv|Pdf|File)$/i.test(name))
   if (isMade || areWrapped(tracer, module.path)) contract.gaps.add('response-schema-unknown')
   replyToExceptions(reading)
+  if (isFailing && contract.replies.length === 0) contract.reply({ status: '500' })
   const documented = promisedIn(tracer, code.marks) ?? documentedBy(reading, marks, code)
   if (documented.body && holdsUnknown(schemasOf(tracer).ofInput(contract.body), schemasOf(tracer)))
     contract.body.schema = documented.body
   noteDocumented(contract, schemasOf(tracer), documented.answers)
 }
+
+/** `String crash() { throw new IllegalStateException(); }` */
+const failsAlways = ({ body }: FunctionCode): boolean =>
+  body.at(-1)?.is === 'throw' && !JSON.stringify(body).includes('"is":"return"')
 
 /** What runs before each handler of a controller and reads the request, too: `@ModelAttribute Car car(@PathVariable Long id)` */
 export function readBefore(
@@ -359,18 +358,6 @@ const saysMore = ({ meanings }: Tracing, typed: Typed): boolean =>
     meanings.of(typed).is !== 'defined'
   )
 
-/** Notes that this operation requires a sign-in, in the program's own way if it has none itself. */
-export function askForSignIn(
-  { tracer, contract, route }: Omit<Reading, 'guards' | 'below'>,
-  own?: SignIn,
-): void {
-  contract.isOnlyNoted = false
-  if (contract.security.size > 0) return
-  const how = own ?? signInOf(tracer, route.module.path)
-  if (how) contract.signedInBy(how)
-  else contract.gaps.add('auth-unknown')
-}
-
 /** `@Operation(summary = …)` and `@Tag(name = …)` */
 function noteWords(reading: Reading, marks: Marks, type: TypeCode, code: FunctionCode): void {
   const { contract } = reading
@@ -384,25 +371,8 @@ function noteWords(reading: Reading, marks: Marks, type: TypeCode, code: Functio
     marks.find(code, 'SecurityRequirement') ?? marks.find(type, 'SecurityRequirement'),
     'name',
   )
-  if (scheme) {
-    contract.signedIn(/basic/i.test(scheme) ? 'basicAuth' : 'bearerAuth')
-    contract.gaps.delete('auth-unknown')
-    contract.isOnlyNoted = true
-  }
-  const own = code.marks.find(asksForSignIn)
-  const guard = own ?? type.marks.find(asksForSignIn)
-  const said = JSON.stringify(guard?.args ?? [])
-  contract.isOpen =
-    /permitAll|IS_ANONYMOUS|isAnonymous/.test(said) ||
-    saysNo(guard?.args ?? []) ||
-    isOpened(reading, code.marks) ||
-    (!own && isOpened(reading, type.marks))
-  if (guard && !contract.isOpen) askForSignIn(reading)
+  if (scheme) contract.documentedSignIns = [signInBy(/basic/i.test(scheme) ? 'basicAuth' : 'bearerAuth')]
 }
-
-/** `@RequiresAuthentication @PublicCloudAPI` isn't. */
-const isOpened = ({ tracer, route }: Reading, marks: readonly Mark[]): boolean =>
-  marks.some((mark) => letsIn(tracer, route.module.path, mark)) && !marks.some(asksForSignIn)
 
 function argumentFor(
   reading: Reading,
@@ -417,13 +387,7 @@ function argumentFor(
   const typed: Typed | undefined = parameter.type && { type: parameter.type, module, bound: method.bound }
   const resolver = resolverFor(tracer, module.path, parameter)
   if (resolver) {
-    if (resolver.caller === 'surely')
-      askForSignIn(
-        reading,
-        resolver.isOfSession ? signInWithCookie(sessionCookie(tracer, module.path)) : undefined,
-      )
-    else if (resolver.caller) contract.gaps.add('auth-unknown')
-    else resolved(tracer, resolver)
+    if (!resolver.isOfUser) resolved(tracer, resolver)
     return typed ? tracer.instance(typed) : unknown
   }
   const schemas = schemasOf(tracer)

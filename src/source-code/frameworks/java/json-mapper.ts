@@ -19,7 +19,7 @@ interface Part {
 const mayConfigure =
   /(?:Jackson|Json|Mixin|MixIn|Mapper|Module|Mvc|Web|Config\w*|Serializ\w*|Custom\w*|Application|Bootstrap|Provider|Resolver|Factory|Server|Service|App)\w*\.java$/
 const speaksOfIt =
-  /\b(?:(?:Object|Json)Mapper(?:Customizer)?|Jackson2ObjectMapperBuilder\w*|MappingJackson\w*|JsonMapperBuilderCustomizer|SimpleModule|Json(?:Component|Mixin)|(?:FastJson|Gson)\w*Converter|EnableWebMvc|WebMvcConfigurationSupport)\b/
+  /\b(?:(?:get)?(?:Object|Json)Mapper(?:Customizer)?|Jackson2ObjectMapperBuilder\w*|MappingJackson\w*|JsonMapperBuilderCustomizer|SimpleModule|Json(?:Component|Mixin)|(?:FastJson|Gson)\w*Converter|EnableWebMvc|WebMvcConfigurationSupport)\b/
 
 /** Classes that are a mapper, or tell one how to write. */
 const ofMapper =

@@ -20,7 +20,7 @@ import { type Reading, Router, Routers, routerValue, routerWith } from '../route
 import { statusOf } from '../status'
 import { type Built, built, builtIn } from './controllers'
 import { annotated } from './filter-outcomes'
-import { noteSecurity } from './spring-security'
+import { noteSecurity } from './who-may-call'
 
 // Spring without controllers: `route().GET("/users/{id}", handler::show).nest(path("/admin"), …).build()`.
 

@@ -200,10 +200,13 @@ const add: Native = ({ tracer, self, args }) => {
   const field = inner ? schemaOf(inner) : fieldOf(tracer, args[1], options, part)
   if (!field || isTrue(options.get('disabled'))) return self
   fields.properties[name] = field
-  const rules = options.get('constraints')
+  // What is typed twice has its rules with the first field.
+  const rules = [options, membersOf(options.get('first_options')), membersOf(options.get('options'))].flatMap(
+    (one) => one.get('constraints') ?? [],
+  )
   const isNeeded =
     isTrue(options.get('required')) ||
-    [...(rules ? [rules] : []), ...itemsOf(rules ?? unknown)].some((one) => wantsSome(tracer, one)) ||
+    rules.flatMap((one) => [one, ...itemsOf(one)]).some((one) => wantsSome(tracer, one)) ||
     // A box that isn't ticked says no.
     (part !== undefined &&
       field.type !== 'boolean' &&
