@@ -888,7 +888,14 @@ export class Calls {
     // Some packages make something of their own of the types that build on theirs.
     const special = this.#madeAbove(to.code, to.module, { ...call, self: to })
     if (special) return special
-    const typed: Typed = { type: { is: 'named', name: to.code.name, of: [] }, module: to.module }
+    // `new Page<Car>()`
+    const held = to.module.language === 'csharp' && call.types.length === to.code.parameters.length
+    const bound = new Map(held ? to.code.parameters.map((name, at) => [name, call.types[at]!]) : [])
+    const typed: Typed = {
+      type: { is: 'named', name: to.code.name, of: [] },
+      module: to.module,
+      ...(bound.size > 0 && { bound }),
+    }
     const isScript = to.module.language === 'javascript'
     const like = isScript ? [this.members.of(to, 'prototype', to.module)] : []
     const { doubts } = this.tracer
