@@ -7,7 +7,7 @@ import { guardFor } from './exceptional-guards'
 import { sourceOf } from './handler-code'
 import { followMiddleware } from './middleware'
 import { followUnlessRepeated } from './repeated-middleware'
-import { replyToErrors } from './replies'
+import { noteStatuses, replyToErrors } from './replies'
 import type { Reading } from './routes'
 import { statusOfError } from './status'
 import { keyParameter, nameOf, noteSignIn, readsWho, signInAs } from './ways-to-sign-in'
@@ -80,6 +80,7 @@ function followAnswer(
   // Code that was passed the whole request may read its body.
   contract.isBodyElsewhere ||= contract.isShown
   contract.isShown ||= wasShown
+  if (route.module.language === 'javascript') noteStatuses(reading)
   replyToErrors(reading)
 }
 

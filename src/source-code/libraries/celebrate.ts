@@ -1,8 +1,7 @@
 import type { Contract } from '../program/contract'
 import { type Knowledge, methodsOf } from '../program/natives'
-import { checked } from '../program/shape'
+import { checked, objectShape, Shape } from '../program/shape'
 import { type Input, membersOf, outside, text, unknown, type Value } from '../program/values'
-import { schemaIn } from './written-schemas'
 
 // `celebrate({ [Segments.BODY]: Joi.object({ … }) })` stands before a handler, and refuses what doesn't fit.
 
@@ -23,8 +22,8 @@ export const celebrates: Knowledge = {
     'celebrate.celebrator()': ({ args: [schemas] }) => outside(check, { data: schemas }),
     [check]: ({ tracer: { contract }, data }) => {
       for (const [segment, said] of membersOf(data as Value)) {
-        const schema = schemaIn(said)
-        if (!schema) continue
+        // `{ page: Joi.number() }` is the same as `Joi.object({ page: Joi.number() })`.
+        const schema = Shape.in(said)?.schema ?? objectShape(membersOf(said))
         const input = places[segment]?.(contract)
         if (input) checked({ is: 'input', input }, schema)
       }

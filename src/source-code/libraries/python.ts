@@ -1,5 +1,5 @@
 import { type JsonObject, listOf, recordOf } from '../../base/record'
-import { type Expression, named as namedType, type TypeCode } from '../code'
+import { type Expression, type FunctionCode, named as namedType, type TypeCode } from '../code'
 import { becomes, entriesOf } from '../program/builtins'
 import { basicSchema } from '../program/holding'
 import {
@@ -356,6 +356,13 @@ function throughSource(tracer: Tracing, model: Value, value: Expression | undefi
   return isEmpty(schema) || schema.type === 'null' ? { 'x-discovery-incomplete': ['type'] } : schema
 }
 
+const methodIn = (type: Located<'type'>, code: FunctionCode): Value => ({
+  is: 'function',
+  code,
+  scope: type.module.scope,
+  self: instanceOf(type),
+})
+
 /** `depth = 1` shows all of a thing where else its key would stand. */
 function shownWhole(tracer: Tracing, model: Value, name: string): JsonObject | undefined {
   const field = model.is === 'type' ? model.code.fields.find((one) => one.name === name)?.value : undefined
@@ -378,7 +385,14 @@ export const modelSerializer: Derived = (type, own, tracer) => {
   const schemas = schemasOf(tracer)
   const source = schemas.resolved(schemas.ofValue(said('model')))
   const listed = (name: string) => itemsOf(said(name)).flatMap((one) => plainTextOf(one) ?? [])
-  const [names, excluded, readOnly] = [listed('fields'), listed('exclude'), listed('read_only_fields')]
+  const chooses = type.code.methods.find(({ name }) => name === 'get_field_names')
+  const chosen = chooses && itemsOf(tracer.call(methodIn(type, chooses), [], type.module)).map(plainTextOf)
+  const picked = (chosen ?? []).flatMap((one) => one ?? [])
+  const [names, excluded, readOnly] = [
+    picked.length > 0 ? picked : listed('fields'),
+    listed('exclude'),
+    listed('read_only_fields'),
+  ]
   const declared = recordOf(own.properties)
   const all = recordOf(source.properties)
   const extra = membersOf(said('extra_kwargs'))
@@ -453,7 +467,10 @@ export const modelSerializer: Derived = (type, own, tracer) => {
     (name) => isNeeded(name) && !recordOf(properties[name]).readOnly,
   )
   // Without the model, its other fields are unknown.
-  const isOpen = said('model') !== undefined && names.length === 0 && Object.keys(all).length === 0
+  const isOpen =
+    (said('model') !== undefined && names.length === 0 && Object.keys(all).length === 0) ||
+    // `def get_field_names(self, …): if self.context.get('whole'): fields += more`
+    (chooses !== undefined && (picked.length === 0 || /"is":"ways"/.test(JSON.stringify(chooses.body))))
   return {
     type: 'object',
     properties,
@@ -490,6 +507,11 @@ const dictionary: Native = ({ args, named }) => {
   // `dict(by_owner)` is a copy.
   const copied = oneOf(args[0])
   if (copied.is === 'object' && copied.each && named.size === 0) return { ...copied }
+  // `dict(serializer.data)`
+  const isMade = /^(?:shaped|instance)$/.test(copied.is) || Shape.in(copied) !== undefined
+  if (isMade && named.size === 0) return args[0]!
+  if (args[0] && (isMade || !isKnown(copied)))
+    return { ...object([...named]), ...(isMade && { like: [copied] }), open: !isMade } as Value
   const pairs = membersOf(args[0]).size > 0 ? [...membersOf(args[0])] : pairsIn(args[0])
   const others = itemsOf(args[0]).flatMap((pair) => (isUnnamed(pair) ? [pair.items[1]] : []))
   const made = object([...pairs, ...named])

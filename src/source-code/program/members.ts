@@ -256,7 +256,7 @@ export class Members {
         if (isUndefined(value)) return value
         const path = `${value.is}.${name}`
         // `path.length()` is a method in Java, `orders.count()` in Python.
-        const isMethod = isCalled && /^(?:java|python)$/.test(module.language) && this.calls.has(path)
+        const isMethod = isCalled && /^(?:java|python|csharp)$/.test(module.language) && this.calls.has(path)
         const known = isMethod ? undefined : this.properties.get(path)?.(value, this.tracer, name)
         return known ?? outside(path, { self: value })
       }

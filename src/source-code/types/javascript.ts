@@ -198,6 +198,8 @@ export const javascriptTypes: TypeRules = {
       owner.marks.some(({ name }) => name === 'Entity') &&
       !owner.methods.some(({ marks }) => marks.some(({ name }) => name === 'AfterLoad'))
     const isOptional = (field.optional && !isNullable) || isBeside
+    // `class Page { size = 20 }`: an object has it, whether a request brings it or not.
+    const isSet = field.value !== undefined && owner.sort === 'class' && !isApart && !saysNot && !isBeside
     const isChecked =
       field.optional &&
       !optional &&
@@ -210,17 +212,11 @@ export const javascriptTypes: TypeRules = {
       ...(writtenAsText(field, kept) && { instead: withSent(string, number) }),
       ...(showsPart(field) && { instead: { 'x-discovery-incomplete': ['type'] } }),
       ...(isData && field.type && isVague(field.type) && { instead: anything }),
+      isGiven: isSet,
       required:
         isChecked ||
-        !(
-          isOptional ||
-          optional ||
-          isApart ||
-          saysNot ||
-          isConditional(field) ||
-          isOfGroup(field) ||
-          (field.value && owner.sort === 'class')
-        ),
+        isSet ||
+        !(isOptional || optional || isApart || saysNot || isConditional(field) || isOfGroup(field)),
       schema: {
         ...described(field.doc),
         ...limits(field, known),

@@ -99,6 +99,8 @@ export type Omits = 'nothing' | 'null' | 'empty' | 'usual'
 
 /** What a program says once of all that it writes as JSON. */
 export interface Habits {
+  /** Tells those parts of a program apart that write the same types in different ways. */
+  writer?: string
   /** How the names of fields are spelled. */
   spelling?: string | undefined
   /** How the choices of enumerations are spelled, where they are written by name. */

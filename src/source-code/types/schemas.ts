@@ -77,7 +77,6 @@ export class Schemas {
   readonly components = new Map<string, JsonObject>()
   /** Parts of one program may write the same types in different ways. */
   habits: Habits = {}
-  readonly #writers = new Map<Habits, number>()
   readonly #names = new Map<string, string>()
   /** The schemas of values that are being written: a value may hold itself. */
   readonly #values = new Map<Value, { schema: JsonObject; parts: number }>()
@@ -476,8 +475,7 @@ export class Schemas {
     // `type plain Order` within its own `MarshalJSON`
     if (this.#writing.has(code)) return this.#defined(meaning, depth)
     const parts = [...bound.values()].map((typed) => this.ofType(typed, depth + 1))
-    const writer = this.#writers.get(this.habits) ?? this.#writers.size
-    this.#writers.set(this.habits, writer)
+    const { writer = '' } = this.habits
     const views = [...(this.habits.views ?? [])]
     const key = `${writer} ${module.path} ${code.name} ${code.line} ${JSON.stringify(parts)} ${views} ${leftOut}`
     const known = this.#names.get(key)
@@ -840,7 +838,8 @@ export class Schemas {
       // Where a missing part isn't null, one that has to have something has to be there itself.
       const isAsked =
         shape !== undefined ||
-        (!/^(?:python|csharp|java|rust)$/.test(language) && askedIn(this.resolved(whole)).length > 0)
+        (!/^(?:python|csharp|java|javascript|rust)$/.test(language) &&
+          askedIn(this.resolved(whole)).length > 0)
       if (property.isGiven && !isAsked) given.push(name)
       if (property.groups) groups[name] = property.groups
     }

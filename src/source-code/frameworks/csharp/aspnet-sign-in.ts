@@ -8,10 +8,11 @@ import type { Reading } from '../routes'
 import { filterGuard, handlerGuard, noteAnswering } from './anonymous'
 import { noteForgeryFilter } from './aspnet-antiforgery'
 import { describes, type Filter, filterBy, filterOf } from './aspnet-marks'
-import { isLenient, middlewareGuards, noteMiddleware } from './aspnet-middleware'
+import { areRewritten, isLenient, middlewareGuards, noteMiddleware } from './aspnet-middleware'
 import { OfProgram } from './aspnet-programs'
 import { settleInputs } from './aspnet-requests'
 import { type Authorized, bare, isForAll, lookAtReader, policyIn, schemes, waysOf } from './aspnet-schemes'
+import { noteWrapper } from './aspnet-wrappers'
 
 // Who has to sign in to a program of ASP.NET.
 
@@ -50,6 +51,7 @@ export function noteSignIn(
 ): void {
   const { contract, tracer, route } = reading
   contract.isOpen = isOpen
+  if (areRewritten(reading)) contract.gaps.add('response-schema-unknown')
   const around = said.around(tracer, route.module)
   const own = [...authorized, ...(isFiltered ? around.flatMap((one) => one.ofControllers) : [])]
   const asked = own.length > 0 ? own : around.flatMap(({ fallback }) => fallback ?? []).slice(0, 1)
@@ -72,7 +74,7 @@ export function noteSignIn(
 
 /** What a filter of the program's own does: it asks all, whatever is allowed, unless it looks for that itself. */
 function guardOf(reading: Reading, { runs, source, isForAll }: Filter, isOpen: boolean): Guard {
-  if (!/Unauthorized|Forbid|\b40[13]\b/.test(source)) return { does: 'passes' }
+  if (!runs || !/Unauthorized|Forbid|\b40[13]\b/.test(source)) return { does: 'passes' }
   if (isOpen && /AllowAnonymous/.test(source)) return { does: 'passes' }
   const guard = filterGuard(reading, runs)
   if (guard.does === 'passes' || (guard.does !== 'unknown' && guard.by)) return guard
@@ -169,6 +171,7 @@ const addFilter: Native = (call) => {
     })
   const own = filterBy(tracer, module, name)
   if (own) now.filters.push({ ...own, isForAll: true })
+  noteWrapper(tracer, own)
   return undefined
 }
 

@@ -170,7 +170,9 @@ function builtResponse(status: Thing): Of<'object'> {
 
 const securityContext = (way: Way): Thing =>
   objectOf({
-    ...natives('getAuthentication getUserPrincipal getSubject isUserInRole', () => way.look('user', '')),
+    ...natives('getAuthentication getSubject isUserInRole', () => way.look('user', '')),
+    // `who.getUserPrincipal().getName()` fails without one.
+    getUserPrincipal: native(() => (isMissing(way.look('user', '')) ? nothing : something)),
     '...': unknown,
   })
 
@@ -209,6 +211,7 @@ export function handedTo(way: Way, filter: Located<'function'>, target: Target, 
         if (/Response$/.test(name)) return response
         if (/Chain$/.test(name)) return chain
         if (name === 'MethodParameter') return marked
+        if (name === 'SecurityContext') return securityContext(way)
         if (/JoinPoint$/.test(name)) return joinPoint(way, handler(), goOn)
         // `new SaInterceptor(handler -> …)`
         return name === 'Object' || !type ? handler() : something
