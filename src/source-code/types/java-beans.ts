@@ -185,7 +185,8 @@ function fieldsOfBean(owner: TypeCode, habits: Habits): readonly Field[] {
     )
     if (!getter) {
       // `@Getter(AccessLevel.NONE) private String secret`
-      if (/"NONE"/.test(JSON.stringify(markOf(field, 'Getter')?.args ?? ''))) return { ...field, marks: [...field.marks, onlyTaken] }
+      if (/"NONE"/.test(JSON.stringify(markOf(field, 'Getter')?.args ?? '')))
+        return { ...field, marks: [...field.marks, onlyTaken] }
       const isRead = isLombok(owner) || isLombok(field)
       if (!isRead && markOf(field, 'Transient')) return { ...field, hidden: true }
       if (!hasAllFields && getters.length > 0 && isClosed(field, owner, habits))
