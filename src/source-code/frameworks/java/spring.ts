@@ -495,7 +495,7 @@ const unchanged: Native = ({ self }: Call) => self
 
 export const spring: Framework = {
   style,
-  uses: /\bimplements\s+\w+ApiDelegate\b|@(?:Rest)?Controller(?:Advice)?\b|org\.springframework\.(?:boot\.)?web|\bSpringApplication(?:Builder)?\b|\bRouterFunction\b|\b(?:Server)?HttpSecurity\b|\bEnable(?:ResourceServer|OAuth2Sso|\w*MethodSecurity)\b|\bWebSecurity(?:Customizer|ConfigurerAdapter)\b|\bShiroFilter|\bSa(?:Reactor|Servlet)Filter\b/,
+  uses: /\bimplements\s+\w+ApiDelegate\b|@(?:Rest)?Controller(?:Advice)?\b|org\.springframework\.(?:boot\.)?web|\bSpringApplication(?:Builder)?\b|\bRouterFunction\b|\b(?:Server)?HttpSecurity\b|\bEnable(?:ResourceServer|OAuth2Sso|\w*MethodSecurity)\b|\bWebSecurity(?:Customizer|ConfigurerAdapter)\b|\bauthorize(?:HttpRequests|Requests|Exchange)\(|\bShiroFilter|\bSa(?:Reactor|Servlet)Filter\b/,
   read,
   readAll,
   standsAt: archivePlace,
