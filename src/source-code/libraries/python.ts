@@ -203,13 +203,43 @@ const madeField = ({ self, named, args, tracer, module }: Call): Value => {
   return { ...object([...inOrder, ...named]), type: instanceOf(type).typed }
 }
 
+/** `def __init__(self, *args, allow_none=True, **kwargs)` */
+function withUsual({ tracer, self = unknown, module, named }: Call): ReadonlyMap<string, Value> {
+  const maker = oneOf(tracer.member(self, '__init__', module))
+  const told = maker.is === 'function' ? maker.code.parameters : []
+  const usual = told.flatMap(({ name, value }): [string, Value][] =>
+    /^(?:allow_n(?:one|ull)|required)$/.test(name) && value?.is === 'constant' ? [[name, value]] : [],
+  )
+  return new Map([...usual, ...named])
+}
+
+/** `def _serialize(self, value, attr, obj)` */
+function ownMarshmallow(
+  call: Call,
+  usual: Native,
+  shown: Located<'function'>,
+  taken: Value | undefined,
+): Value | undefined {
+  const { tracer, module } = call
+  const schemas = schemasOf(tracer)
+  const written = schemas.ofValue(tracer.call(shown, [stored], module))
+  const base = usual(call)
+  const taking = Shape.in(base)?.schema ?? {}
+  if (isEmpty(written) || written.type === 'null' || written.type === taking.type) return base
+  const asked = taken?.is === 'function' && isEmpty(taking) ? open : taking
+  return field(withSent(written, asked), false)(call)
+}
+
 export const ownField =
   (usual: Native, isNeeded: boolean): Native =>
-  (call) => {
+  (said) => {
+    const call = { ...said, named: withUsual(said) }
     const { tracer, self = unknown, module, named } = call
-    const [shown, taken] = ['to_representation', 'to_internal_value'].map((name) =>
-      oneOf(tracer.member(self, name, module)),
-    )
+    const [[shown, taken], [serialize, deserialize]] = [
+      ['to_representation', 'to_internal_value'],
+      ['_serialize', '_deserialize'],
+    ].map((names) => names.map((name) => oneOf(tracer.member(self, name, module)))) as [Value[], Value[]]
+    if (serialize?.is === 'function') return ownMarshmallow(call, usual, serialize, deserialize)
     const type = oneOf(self)
     const documented = type.is === 'type' && documentedField(tracer, type.code.marks, type.module)
     if (shown?.is !== 'function') return documented ? field(documented, isNeeded)(call) : usual(call)
@@ -618,6 +648,22 @@ const schemaFor = (call: Call): JsonObject => {
   return isMany ? { type: 'array', items: schema } : schema
 }
 
+/** `filters.load(request.args)` tells each parameter by its name. */
+function loaded(call: Call): Value {
+  const sent = oneOf(call.args[0])
+  const schema = schemaFor(call)
+  if (sent.is !== 'input' || !sent.input.usual) return checked(sent, schema)
+  const schemas = schemasOf(call.tracer)
+  const whole = schemas.resolved(schema)
+  // A hook makes objects of `?kind=sms&kind=email`, as a query has none.
+  const plain = Object.entries(recordOf(whole.properties)).map(([name, one]): [string, JsonObject] => {
+    const { items, ...said } = recordOf(one)
+    const isOfObjects = Boolean(recordOf(schemas.resolved(recordOf(items))).properties)
+    return [name, isOfObjects ? { ...said, items: { type: 'string' } } : recordOf(one)]
+  })
+  return checked(sent, { ...whole, properties: Object.fromEntries(plain) })
+}
+
 /** Data that was sent has no more than that; things of the program have all fields. */
 function dumpedBy(call: Call): JsonObject {
   const schema = schemaFor(call)
@@ -800,6 +846,8 @@ export const pythonLibrary: Knowledge = {
     ...methodsOf(
       [
         ...['marshmallow.fields', 'webargs.fields', 'apiflask.fields', 'flask_marshmallow.fields', 'ma'],
+        // `from flask_marshmallow.fields import fields`
+        'flask_marshmallow.fields.fields',
         ...['flask_restx.fields', 'flask_restplus.fields', 'flask_restful.fields'],
       ],
       fields(false),
@@ -821,7 +869,12 @@ export const pythonLibrary: Knowledge = {
     ...methodsOf(
       [madeSchema, 'marshmallow.Schema', 'flask_marshmallow.Marshmallow().Schema', ...autoSchemas],
       {
-        load: (call) => checked(call.args[0], schemaFor(call)),
+        load: loaded,
+        // What it returns are messages, by the names of fields.
+        validate: (call) => {
+          loaded(call)
+          return shaped({ type: 'object' })
+        },
         dump: (call) => shapeValue(dumped, new Shape(dumpedBy(call))),
         jsonify: (call) => shaped(schemaFor(call)),
       },

@@ -368,7 +368,11 @@ export const builtins: Knowledge = {
       split: (call) => {
         ofText(call)
         return list(
-          [call.module.language === 'python' ? shaped({ type: 'string' }) : (call.self ?? unknown)],
+          [
+            /^(?:python|java)$/.test(call.module.language)
+              ? shaped({ type: 'string' })
+              : (call.self ?? unknown),
+          ],
           true,
         )
       },
