@@ -184,6 +184,9 @@ function fieldsOfBean(owner: TypeCode, habits: Habits): readonly Field[] {
       ({ name }) => sameName(name, field.name) || (open !== undefined && sameName(name, open)),
     )
     if (!getter) {
+      // `@Getter(AccessLevel.NONE) private String secret`
+      if (/"NONE"/.test(JSON.stringify(markOf(field, 'Getter')?.args ?? '')))
+        return { ...field, marks: [...field.marks, onlyTaken] }
       const isRead = isLombok(owner) || isLombok(field)
       if (!isRead && markOf(field, 'Transient')) return { ...field, hidden: true }
       if (!hasAllFields && getters.length > 0 && isClosed(field, owner, habits))
