@@ -69,6 +69,8 @@ const signedLink: Native = ({ tracer: { contract } }) => {
 }
 
 export const requestCalls: Record<string, Native> = {
+  // Mostly what nobody has handed on: the rest of a handler reads the same request by itself.
+  'Request.createFromGlobals': () => unknown,
   ...methodsOf(
     ['VerifyEmailHelperInterface', 'VerifyEmailHelper'],
     each('validateEmailConfirmation validateEmailConfirmationFromRequest', signedLink),
