@@ -597,6 +597,19 @@ export class Names {
     return this.#named(module, name, (_, path) => isInReach(this.program, module.path, path))
   }
 
+  /** `Prices.Sale`, said in `Shop.Web`, mostly means `Shop.Prices.Sale`. */
+  inSpaceOf(module: Module, place: string, name: string): Located<'type'> | undefined {
+    return onceIn(this.#types, `${module.path} ${place}.${name}`, () => {
+      const around = module.code.space.split('.')
+      for (let depth = around.length; depth >= 0; depth--) {
+        const space = [...around.slice(0, depth), place].join('.')
+        const found = this.#named(module, name, (other) => other === space)
+        if (found) return found
+      }
+      return undefined
+    })
+  }
+
   #named(
     module: Module,
     name: string,
