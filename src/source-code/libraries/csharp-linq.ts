@@ -171,7 +171,6 @@ export const linq: Pick<Knowledge, 'calls' | 'members'> = {
       one,
     ),
     ...each('any.SaveChangesAsync any.SaveChanges', () => shaped(integer)),
-    // What it is of its own, its class says.
     'any.ToString': ({ self }) => (self?.is === 'text' ? self : shaped(string)),
   },
   members: {

@@ -228,7 +228,10 @@ export const csharpTypes: TypeRules = {
     LocalTime: format('time'),
     Guid: format('uuid'),
     Uri: format('uri'),
-    ...each('IFormFile Stream', binary),
+    ...each(
+      'IFormFile Stream FileResult FileContentResult FileStreamResult PhysicalFileResult VirtualFileResult FileContentHttpResult FileStreamHttpResult PhysicalFileHttpResult VirtualFileHttpResult',
+      binary,
+    ),
     IFormFileCollection: { type: 'array', items: binary },
     StringValues: { type: 'array', items: string },
     ...each('JsonObject ExpandoObject JObject', anyObject),

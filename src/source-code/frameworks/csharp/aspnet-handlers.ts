@@ -13,6 +13,7 @@ import {
   type Located,
   type Module,
   outside,
+  plainTextOf,
   type Typed,
   type Value,
 } from '../../program/values'
@@ -211,7 +212,7 @@ const writesItself = (
   module: Module,
 ): boolean =>
   [[code, module] as const, ...contract.helpers].some(([{ line, lastLine }, { path }]) =>
-    /\bResponse\b|\b(?:Write|SendFile|CopyTo)\w*\(/.test(program.excerpt(path, line, lastLine)),
+    /\bResponse\.(?:Body|Write|Redirect|SendFile|StatusCode|CopyTo|StartAsync)|\bHttpResponse\b/.test(program.excerpt(path, line, lastLine)),
   )
 
 /** `[ProducesResponseType(typeof(User), 200)]`; one without a type leaves that to the code. */
@@ -234,7 +235,8 @@ function notePromises(
     said.add(status)
     const isNothing =
       type.is === 'outside' && type.types?.[0]?.type.is === 'named' && type.types[0].type.name === 'void'
-    contract.reply({ status, ...(!isNothing && { value: type, mediaType: 'application/json' }) })
+    const mediaType = values.map(plainTextOf).find((one) => one?.includes('/')) ?? 'application/json'
+    contract.reply({ status, ...(!isNothing && { value: type, mediaType }) })
   }
   return { said, rest }
 }
