@@ -1,6 +1,13 @@
 import type { JsonObject } from '../../base/record'
 import { recordOf } from '../../base/record'
-import { type Call, type Knowledge, methodsOf, type Native, type Property, type Tracing } from '../program/natives'
+import {
+  type Call,
+  type Knowledge,
+  methodsOf,
+  type Native,
+  type Property,
+  type Tracing,
+} from '../program/natives'
 import { list, oneOf, shaped, type Typed, type Value } from '../program/values'
 import { boolean, double, each, format, int32, int64, string } from '../types/basics'
 import { csharpName, csharpTypes } from '../types/csharp'
@@ -23,10 +30,12 @@ const unlessOwn =
 
 const methods = (names: string, schema: JsonObject): Record<string, Native> =>
   Object.fromEntries(
-    names.split(' ').map((name) => [
-      `any.${name}`,
-      (call: Call) => unlessOwn(() => shaped(schema))({ ...call, data: name }),
-    ]),
+    names
+      .split(' ')
+      .map((name) => [
+        `any.${name}`,
+        (call: Call) => unlessOwn(() => shaped(schema))({ ...call, data: name }),
+      ]),
   )
 
 const functions = (names: string, schema: JsonObject): Record<string, Native> =>
@@ -71,7 +80,10 @@ const account: Record<string, Native> = {
 // ---- Members
 
 const parts: Record<string, JsonObject> = {
-  ...each('Year Month Day Hour Minute Second Millisecond DayOfYear Length Count Days Hours Minutes Seconds', int32),
+  ...each(
+    'Year Month Day Hour Minute Second Millisecond DayOfYear Length Count Days Hours Minutes Seconds',
+    int32,
+  ),
   ...each('Ticks TickCount64', int64),
   ...each('TotalSeconds TotalMinutes TotalHours TotalDays TotalMilliseconds', double),
   ...each('Date UtcDateTime LocalDateTime DateTime', date),
@@ -103,7 +115,8 @@ const member: Property = (value, tracer, name) => {
   const own = typed && inherited(tracer, typed, name)
   if (own) return shaped(own)
   // `order.SoldAt.Value`, where that may be null
-  if (name === 'Value' && typed?.type.is === 'nullable') return tracer.instance({ ...typed, type: typed.type.of })
+  if (name === 'Value' && typed?.type.is === 'nullable')
+    return tracer.instance({ ...typed, type: typed.type.of })
   const isPlain =
     value.is === 'shaped'
       ? /^(?:string|integer|number)$/.test(`${value.schema.type}`)
@@ -113,7 +126,10 @@ const member: Property = (value, tracer, name) => {
 
 export const csharpStandard: Knowledge = {
   calls: {
-    ...methods('AddDays AddHours AddMinutes AddMonths AddSeconds AddMilliseconds AddYears AddTicks ToLocalTime ToUniversalTime ToDateTime', date),
+    ...methods(
+      'AddDays AddHours AddMinutes AddMonths AddSeconds AddMilliseconds AddYears AddTicks ToLocalTime ToUniversalTime ToDateTime',
+      date,
+    ),
     ...methods('ToUnixTimeSeconds ToUnixTimeMilliseconds', int64),
     ...methods('GetHashCode CompareTo IndexOf LastIndexOf', int32),
     ...methods(
@@ -126,19 +142,31 @@ export const csharpStandard: Knowledge = {
       'Convert.ToBase64String Convert.ToHexString Convert.ToString Path.Combine Path.GetTempPath Path.GetRandomFileName Path.GetFullPath Path.GetDirectoryName Encoding.UTF8.GetString Encoding.ASCII.GetString Regex.Replace WebUtility.HtmlEncode WebUtility.UrlEncode HttpUtility.UrlEncode Uri.EscapeDataString File.ReadAllText File.ReadAllTextAsync JsonSerializer.Serialize JsonConvert.SerializeObject Environment.GetEnvironmentVariable Base64UrlEncoder.Encode WebEncoders.Base64UrlEncode',
       string,
     ),
-    ...functions('Math.Round Math.Pow Math.Sqrt Convert.ToDouble Convert.ToDecimal double.Parse decimal.Parse', double),
+    ...functions(
+      'Math.Round Math.Pow Math.Sqrt Convert.ToDouble Convert.ToDecimal double.Parse decimal.Parse',
+      double,
+    ),
     ...functions('Convert.ToInt64 Random.Shared.Next', int64),
-    ...functions('File.Exists Directory.Exists string.IsNullOrEmpty string.IsNullOrWhiteSpace Regex.IsMatch string.Equals', boolean),
-    ...functions('DateTime.Parse DateTime.ParseExact DateTimeOffset.Parse DateTimeOffset.FromUnixTimeSeconds DateTimeOffset.FromUnixTimeMilliseconds', date),
+    ...functions(
+      'File.Exists Directory.Exists string.IsNullOrEmpty string.IsNullOrWhiteSpace Regex.IsMatch string.Equals',
+      boolean,
+    ),
+    ...functions(
+      'DateTime.Parse DateTime.ParseExact DateTimeOffset.Parse DateTimeOffset.FromUnixTimeSeconds DateTimeOffset.FromUnixTimeMilliseconds',
+      date,
+    ),
     ...functions('Guid.Parse Guid.CreateVersion7', format('uuid')),
-    ...functions('Directory.GetFiles Directory.GetDirectories File.ReadAllLines', texts),
+    ...functions('Directory.GetFiles Directory.GetDirectories File.ReadAllLines Enum.GetNames', texts),
     ...methodsOf(managers, account),
   },
   members: {
     'any.*': member,
     ...methodsOf(managers, each('Users Roles', people)),
     ...each('DateTime.Today DateTimeOffset.Now', () => shaped(date)),
-    ...each('Environment.MachineName Environment.NewLine Environment.CurrentDirectory Path.DirectorySeparatorChar', () => shaped(string)),
+    ...each(
+      'Environment.MachineName Environment.NewLine Environment.CurrentDirectory Path.DirectorySeparatorChar',
+      () => shaped(string),
+    ),
     ...each('Environment.TickCount64 Environment.WorkingSet', () => shaped(int64)),
     ...each('Environment.ProcessorCount Environment.ProcessId', () => shaped(int32)),
   },

@@ -212,7 +212,9 @@ const writesItself = (
   module: Module,
 ): boolean =>
   [[code, module] as const, ...contract.helpers].some(([{ line, lastLine }, { path }]) =>
-    /\bResponse\.(?:Body|Write|Redirect|SendFile|StatusCode|CopyTo|StartAsync)|\bHttpResponse\b/.test(program.excerpt(path, line, lastLine)),
+    /\bResponse\.(?:Body|Write|Redirect|SendFile|StatusCode|CopyTo|StartAsync)|\bHttpResponse\b/.test(
+      program.excerpt(path, line, lastLine),
+    ),
   )
 
 /** `[ProducesResponseType(typeof(User), 200)]`; one without a type leaves that to the code. */
