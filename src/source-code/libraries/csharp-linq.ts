@@ -15,7 +15,8 @@ import { boolean, each, integer, number, string } from '../types/basics'
 
 // Lists and dictionaries of C#, how programs fill them, and what its queries make of them.
 
-const lists = 'List HashSet LinkedList ObservableCollection SortedSet ConcurrentBag ConcurrentQueue'
+const lists =
+  'List HashSet LinkedList Queue Stack Collection ObservableCollection SortedSet ConcurrentBag ConcurrentQueue'
 const maps = 'Dictionary SortedDictionary ConcurrentDictionary SortedList'
 
 /** `new List<Car>()` knows what it will hold; one that says nothing of that leaves it to what is added. */
