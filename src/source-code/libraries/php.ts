@@ -179,6 +179,8 @@ export const phpLibrary: Knowledge = {
     // `json_decode($request->input('options'))`: a part of a request that has to be decoded is a text.
     json_decode: ({ args: [value = unknown] }) => {
       const one = oneOf(value)
+      // `json_decode(file_get_contents($path))`
+      if (one.is === 'shaped' && one.schema.type === 'string') return unknown
       if (one.is !== 'input' || !one.input.isPart) return value
       one.input.becomes(string)
       return unknown

@@ -230,6 +230,9 @@ export const sessionLibrary: Knowledge = {
         path,
         ({ tracer, args }) => {
           if (path.startsWith('next-auth')) noteSessionCookie(tracer, 'next-auth.session-token')
+          // `export const POST = auth(async (request) => …)`: that one looks at `request.auth`.
+          const handler = oneOf(args[0])
+          if (handler.is === 'function') return handler
           const session = sessionAsked(tracer, outside(`${path}()`, { args }))
           if (session?.is === 'input') session.input.isAbsent = true
           return session

@@ -362,13 +362,17 @@ export const builtins: Knowledge = {
         if (name === undefined) return list([{ is: 'input', input: one.input.any }], true)
         const input = one.input.get(name)
         input.schema = { type: 'array', items: { type: 'string' } }
-        return list([{ is: 'input', input }], true)
+        return list([shaped({ type: 'string' })], true)
       }),
       // A part of it may be a number, and all of it is a text still.
       split: (call) => {
         ofText(call)
         return list(
-          [call.module.language === 'python' ? shaped({ type: 'string' }) : (call.self ?? unknown)],
+          [
+            /^(?:python|java)$/.test(call.module.language)
+              ? shaped({ type: 'string' })
+              : (call.self ?? unknown),
+          ],
           true,
         )
       },

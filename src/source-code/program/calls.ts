@@ -32,6 +32,7 @@ import {
   sizeOf,
   type Typed,
   textOf,
+  texts,
   typedIn,
   unknown,
   unset,
@@ -1126,7 +1127,14 @@ const isText = (type: Type | undefined): boolean =>
 /** Only `nil` itself equals that as an `any` of Go, not a pointer that leads nowhere. */
 const isSurelyThere = (value: Value | undefined): boolean =>
   value !== undefined &&
-  allOf(value).every((one) => /^(?:instance|object|list|text|shaped)$/.test(one.is) || isBoolean(one))
+  allOf(value).every(
+    (one) => (/^(?:instance|object|list|text|shaped)$/.test(one.is) && !mayBeError(one)) || isBoolean(one),
+  )
+
+/** `func find() (car *Car, err error)`: there may be none. */
+const mayBeError = (one: Value): boolean =>
+  (one.is === 'shaped' && one.schema === texts) ||
+  (one.is === 'instance' && one.typed.type.is === 'named' && one.typed.type.name === 'error')
 const isBoolean = (one: Value) => one.is === 'constant' && typeof one.value === 'boolean'
 
 const meant = (value: Value): Value =>

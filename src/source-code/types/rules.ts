@@ -56,6 +56,8 @@ export interface TypeRules {
   kindNamed?(kind: TypeCode): string
   /** Nothing that has this type is written. */
   isUnseen?(owner: TypeCode): boolean
+  /** The type of what a choice holds, where the names of its fields hang on the choice. */
+  held?(field: Field, owner: TypeCode): Type | undefined
   /** How a choice that holds something is written; without this rule none does. */
   tagged?(owner: TypeCode): Tagging
 }

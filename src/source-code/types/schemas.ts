@@ -129,9 +129,9 @@ export class Schemas {
     const part = (of: Type) => this.ofType({ ...meaning.typed, type: of }, depth + 1)
     switch (type.is) {
       case 'list':
-        return { type: 'array', items: part(type.of) }
+        return { type: 'array', items: part(itemOf(type.of, meaning.typed.module)) }
       case 'map':
-        return mapOf(part(type.of))
+        return mapOf(part(itemOf(type.of, meaning.typed.module)))
       case 'object':
         return this.#object(
           { ...emptyOwner, fields: type.fields },
@@ -567,10 +567,10 @@ export class Schemas {
     depth: number,
     habits = this.habits,
   ): JsonObject {
-    const { choice, chosen, tagged } = typeRules[module.language]
+    const { choice, chosen, tagged, held } = typeRules[module.language]
     const choices = code.fields.flatMap((field) => {
       const name = choice(field, code, habits) ?? this.#choiceIn(field, module)
-      return name === undefined ? [] : [{ name, type: tagged && field.type }]
+      return name === undefined ? [] : [{ name, type: tagged && (held ? held(field, code) : field.type) }]
     })
     // `RED = colours.red()`: without one of them, the others aren't all.
     if (module.language === 'python' && choices.length < code.fields.filter((one) => !one.hidden).length)
@@ -1406,6 +1406,10 @@ function withoutVague(items: readonly JsonObject[]): readonly JsonObject[] {
   const telling = items.filter((one) => one.additionalProperties !== true || one.properties !== undefined)
   return telling.some(({ properties }) => isRecord(properties)) ? telling : items
 }
+
+/** `[]*Order` of Go: nobody puts pointers into a list that lead nowhere. */
+const itemOf = (of: Type, { language }: Module): Type =>
+  language === 'go' && of.is === 'nullable' ? of.of : of
 
 /** A map with values of any type says so explicitly. */
 const mapOf = (schema: JsonObject): JsonObject => ({

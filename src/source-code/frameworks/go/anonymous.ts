@@ -213,6 +213,7 @@ function isAside(way: Way, to: Of<'function'>, args: Given, self: Thing | undefi
     one !== undefined &&
     (way.isRequest(one) ||
       one === keptFor(way).context ||
+      one === keptFor(way).request.members.get('Header') ||
       isError(one) ||
       isMissed(one) ||
       one.is === 'native' ||

@@ -115,7 +115,9 @@ function requestOf(way: Way, { method, path, below, annotated }: Target, sight: 
       args.length > 0 ? header(args) : headers,
     ),
     ...natives('getParameter getParameterValues', ([name]) =>
-      isKey.test(textIn(name) ?? '') ? way.look('query', textIn(name)!) : unknown,
+      isKey.test(textIn(name) ?? '') && !way.incomplete
+        ? way.look('query', textIn(name)!)
+        : orNothing(way.read('query', textIn(name))),
     ),
     getCookies: native(() => cookieSought(way)),
     // `getSession(false)` gives none where there isn't one.
@@ -168,7 +170,9 @@ function builtResponse(status: Thing): Of<'object'> {
 
 const securityContext = (way: Way): Thing =>
   objectOf({
-    ...natives('getAuthentication getUserPrincipal getSubject isUserInRole', () => way.look('user', '')),
+    ...natives('getAuthentication getSubject isUserInRole', () => way.look('user', '')),
+    // `who.getUserPrincipal().getName()` fails without one.
+    getUserPrincipal: native(() => (isMissing(way.look('user', '')) ? nothing : something)),
     '...': unknown,
   })
 
@@ -207,6 +211,7 @@ export function handedTo(way: Way, filter: Located<'function'>, target: Target, 
         if (/Response$/.test(name)) return response
         if (/Chain$/.test(name)) return chain
         if (name === 'MethodParameter') return marked
+        if (name === 'SecurityContext') return securityContext(way)
         if (/JoinPoint$/.test(name)) return joinPoint(way, handler(), goOn)
         // `new SaInterceptor(handler -> …)`
         return name === 'Object' || !type ? handler() : something
@@ -255,6 +260,7 @@ const nameOf = (to: Expression): string => (to.is === 'name' || to.is === 'membe
 
 /** What a handler is given in place of a user, or of what a request lacks: any question to it is an error. */
 export const nothing: Thing = { ...missing }
+export const orNothing = (one: Thing): Thing => (isMissing(one) ? nothing : one)
 
 /** @param usual how users sign in where code reads only what others have found */
 export const javaLanguage = (usual: SignIn | undefined): Language => ({
@@ -416,6 +422,8 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
     if (said?.includes('${')) return unknown
     return said === undefined && args.length > 1 && second.is === 'plain' ? second : plain(said ?? null)
   }
+  // `MapUtils.getString(params, "ids")`
+  if (way.incomplete && /^MapUtils?\.get\w+$/.test(path)) return way.call(way.member(first, 'get'), [second])
   // `Kind.valueOf(null)` of an enumeration
   const isOfEnum = name === 'valueOf' && self?.is === 'started' && self.value.is === 'type'
   if (way.incomplete && args.some(isMissing) && (isOfEnum || needsAll.test(path))) return demand(way, missing)

@@ -23,7 +23,7 @@ import { type Chain, type Outcome, waysThrough } from '../../sign-in/anonymous/w
 import { signInBy } from '../../sign-in/sign-ins'
 import type { Reading } from '../routes'
 import { isKept, isKeyHeader } from '../ways-to-sign-in'
-import { handedOn, handedTo, javaLanguage, nothing, type Target } from './anonymous'
+import { handedOn, handedTo, javaLanguage, nothing, orNothing, type Target } from './anonymous'
 import { resolverFor } from './argument-resolvers'
 import { credentialsIn } from './credentials'
 import { targetOf } from './filter-outcomes'
@@ -92,7 +92,6 @@ function sentAs(way: Way, { name, type, marks }: Parameter, { module, body }: Se
 
 /** Where nothing comes, these aren't null. */
 const isNeverNull = /^(?:Optional\w*|List|Set|SortedSet|Collection|Map|MultiValueMap)$/
-const orNothing = (one: Thing): Thing => (isMissing(one) ? nothing : one)
 
 /** `order.getName()`, where that may not have been sent */
 function beanOf(way: Way, { code, module }: Meaning & { is: 'defined' }, isBody: boolean): Thing {
@@ -243,6 +242,7 @@ function guardIn(reading: Reading, handler: Located<'function'>): Guard {
       ({ how, way, value }) =>
         how === 'answered' &&
         (way.taken.length > 0 || way.missedAfter !== undefined) &&
+        way.looked.every(({ place }) => place === 'user') &&
         !way.isShown &&
         !way.isUnsure &&
         !asksToSignIn.test(wordsIn(value)),

@@ -11,17 +11,11 @@ import { statusOf } from '../status'
 import { archivePlace } from './archives'
 import { asyncAnswers } from './async-answers'
 import { settingsGiven } from './beans'
+import { built, builtIn, withStatus } from './built-responses'
 import { type ContractWords, keepingContracts, saying, withContract } from './contracts'
-import {
-  type Argument,
-  built,
-  builtIn,
-  type Dialect,
-  nameIn,
-  noteHandlers,
-  readMethod,
-  withStatus,
-} from './controllers'
+import { readMethod } from './controllers'
+import { type Argument, type Dialect, nameIn } from './dialect'
+import { noteHandlers } from './exceptions'
 import { javaFilterPlaces, readWebFilters } from './filter-places'
 import { beanPlace } from './jaxrs-beans'
 import { usualOfJaxrs } from './jaxrs-json'

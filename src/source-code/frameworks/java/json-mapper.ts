@@ -64,6 +64,9 @@ function toldByMarks(type: TypeCode): string | undefined {
   return isAlone ? '@EnableWebMvc' : undefined
 }
 
+/** `new MappingJackson2HttpMessageConverter(JsonUtils.newMapper())` */
+const makesConverter = /\bMappingJackson2HttpMessageConverter\(/
+
 /** `return JsonUtils.newMapper()`: what that class says of mappers. */
 function meantBy({ program }: Tracing, text: string): string {
   const named = new Set([...text.matchAll(/\b([A-Z]\w*)(?=\.\w|\(\))/g)].map(([, name]) => name!))
@@ -88,7 +91,17 @@ const partsOf = once((tracer: Tracing): readonly Part[] => {
         ...code.methods.flatMap((method) => {
           const part = partIn(method, textOf(method))
           return part
-            ? [{ ...part, path: module.path, text: `${part.text}\n${meantBy(tracer, part.text)}` }]
+            ? // What other classes say matters where the mapper comes from there.
+              [
+                {
+                  ...part,
+                  path: module.path,
+                  text:
+                    part.mapper || makesConverter.test(part.text)
+                      ? `${part.text}\n${meantBy(tracer, part.text)}`
+                      : part.text,
+                },
+              ]
             : []
         }),
       ]

@@ -18,7 +18,7 @@ import { methodOf } from '../marks'
 import { braces } from '../path-styles'
 import { type Reading, Router, Routers, routerValue, routerWith } from '../routes'
 import { statusOf } from '../status'
-import { type Built, built, builtIn } from './controllers'
+import { type Built, built, builtIn } from './built-responses'
 import { annotated } from './filter-outcomes'
 import { noteSecurity } from './who-may-call'
 

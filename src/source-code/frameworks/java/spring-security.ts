@@ -1,4 +1,4 @@
-import type { FunctionCode, TypeCode } from '../../code'
+import type { FunctionCode, Type, TypeCode } from '../../code'
 import type { SignIn } from '../../program/contract'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { Noted, once } from '../../program/once'
@@ -12,6 +12,7 @@ import {
   type Value,
 } from '../../program/values'
 import { signInBy, signInIn, signInWithHeader } from '../../sign-in/sign-ins'
+import { isTestFile } from '../../test-files'
 import { each } from '../../types/basics'
 import { classOf, type Marked, Marks, methodOf } from '../marks'
 import { letsPass } from './access-expressions'
@@ -136,9 +137,10 @@ export function readSecurity(tracer: Tracing, type: TypeCode, module: Module): v
       tracer.call(tracer.call(methodOf(code, type, module), [], module), [outside('WebSecurity')], module)
     if (!isChain.test(returned) || !code.parameters.some(isHttp)) continue
     const isPerhaps = presence === 'perhaps' || ofClass === 'perhaps'
-    addChain(tracer, module, { order: orderOf(tracer, code, module) ?? last, isPerhaps }, () =>
-      follow(tracer, methodOf(code, type, module), isHttp),
-    )
+    addChain(tracer, module, { order: orderOf(tracer, code, module) ?? last, isPerhaps }, (chain) => {
+      follow(tracer, methodOf(code, type, module), isHttp)
+      if (chain.rules.length === 0) askHelpers(tracer, type, code, module, chain)
+    })
   }
   const adapter = type.abstract ? undefined : adapterAbove(tracer, type, module)
   if (adapter) readAdapter(tracer, type, module, adapter, ofClass === 'perhaps')
@@ -149,18 +151,28 @@ export function readSecurity(tracer: Tracing, type: TypeCode, module: Module): v
 const customizers = once((): Located<'function'>[] => [])
 export function noteCustomizers(tracer: Tracing, type: TypeCode, module: Module): void {
   for (const code of type.methods)
-    if (/Customizer$/.test(typeName({ type: code.returns })))
+    if (/(?:Customizer|Configurer)$/.test(typeName({ type: code.returns })))
       customizers(tracer).push(methodOf(code, type, module))
+}
+
+/** Hands the rules on to the beans of such a type. */
+function handOn(
+  tracer: Tracing,
+  name: string | undefined,
+  method: string,
+  args: Value[],
+  module: Module,
+): void {
+  for (const bean of customizers(tracer)) {
+    if (typeName({ type: bean.code.returns }) !== name) continue
+    const one = tracer.call(bean, [], module)
+    tracer.call(one.is === 'function' ? one : tracer.member(one, method, module), args, module)
+  }
 }
 
 /** `customizers.forEach(one -> one.customize(rules))` */
 const customize: Native = ({ tracer, self, args, module }) => {
-  const name = classOf(tracer, self)?.code.name
-  for (const method of chainNow.in(tracer) ? customizers(tracer) : []) {
-    if (typeName({ type: method.code.returns }) !== name) continue
-    const one = tracer.call(method, [], module)
-    tracer.call(one.is === 'function' ? one : tracer.member(one, 'customize', module), args, module)
-  }
+  if (chainNow.in(tracer)) handOn(tracer, classOf(tracer, self)?.code.name, 'customize', args, module)
   return undefined
 }
 
@@ -169,6 +181,33 @@ const follow = (tracer: Tracing, method: ReturnType<typeof methodOf>, takes: typ
     (one): Value => (takes(one) ? outside(typeName(one)) : { is: 'unknown' }),
   )
   tracer.call(method, args, method.scope.module)
+}
+
+/** The types that a method and its class are given, also those of a list: `List<RuleMaker> makers` */
+const givenTo = (type: TypeCode, code: FunctionCode): Type[] =>
+  [...code.parameters, ...type.fields].flatMap((one) =>
+    one.type?.is === 'named' ? [one.type, ...one.type.of] : one.type?.is === 'list' ? [one.type.of] : [],
+  )
+
+/** `config.secure(http)`, `makers.forEach(one -> one.secure(http))`: others may say the rules of a chain. */
+function askHelpers(tracer: Tracing, type: TypeCode, code: FunctionCode, module: Module, chain: Chain): void {
+  const http = code.parameters.find(isHttp)?.name ?? ''
+  if (!new RegExp(`\\.\\w+\\(\\s*${http}\\s*[,)]`).test(sourceOf(tracer, module, code))) return
+  for (const given of givenTo(type, code)) {
+    const of = tracer.meanings.of({ type: given, module })
+    const promised =
+      of.is === 'defined' ? of.code.methods.find((one) => one.parameters.some(isHttp)) : undefined
+    if (!promised || of.is !== 'defined') continue
+    handOn(tracer, of.code.name, promised.name, [httpNow], module)
+    for (const other of tracer.program.building('java', of.code.name))
+      for (const { code: own } of isTestFile(other.path) ? [] : other.types.values()) {
+        const method = own.methods.find(({ name }) => name === promised.name)
+        if (method && presenceOf(tracer, own, other) !== 'missing')
+          follow(tracer, methodOf(method, own, other), isHttp)
+      }
+  }
+  // What somebody else does with it is out of sight.
+  if (chain.rules.length === 0) chain.rest = 'unknown'
 }
 
 /** `class Security extends WebSecurityConfigurerAdapter`; without rules of its own it asks for a sign-in everywhere. */
@@ -232,6 +271,7 @@ function askAll(tracer: Tracing, module: Module, isOfResources: boolean): void {
   if (!isOfResources) chain?.ways.push(signInBySession(tracer, module.path), signInBy('basicAuth'))
 }
 
+const httpNow = outside('HttpSecurity')
 /** The one that is being put together. */
 const chainNow = new Noted<Chain>()
 
@@ -239,7 +279,7 @@ function addChain(
   tracer: Tracing,
   module: Module,
   { order, isPerhaps }: { order: number; isPerhaps: boolean },
-  fill: () => void,
+  fill: (chain: Chain) => void,
 ): Chain {
   const chain: Chain = {
     file: module.path,
@@ -253,7 +293,7 @@ function addChain(
     ...(isPerhaps && { isPerhaps }),
   }
   chainNow.set(tracer, chain)
-  fill()
+  fill(chain)
   chainNow.set(tracer, undefined)
   if (chain.isStateless) chain.ways = chain.ways.filter(({ name }) => name !== 'cookieAuth')
   chainsOf(tracer).push(chain)
@@ -355,7 +395,6 @@ const part =
     return self
   }
 
-const http = outside('HttpSecurity')
 const forgery = 'spring.forgery'
 const way = 'spring.way'
 
@@ -370,7 +409,7 @@ const signIn = (by: (call: Call) => SignIn): Native =>
 const withoutWay: Native = ({ tracer, self }) => {
   const [one, chain] = [oneOf(self), chainNow.in(tracer)]
   if (one.is === 'outside' && chain) chain.ways = chain.ways.filter((way) => way !== one.data)
-  return http
+  return httpNow
 }
 
 /** Something that is noted of the chain that is being put together. */
@@ -421,7 +460,7 @@ const addFilter = note((chain, call) => {
 const goOnWith = note((_, { tracer, args: [configurer], module }) => {
   for (const name of configurer ? ['init', 'configure'] : []) {
     const method = tracer.member(configurer!, name, module)
-    if (method.is === 'function') tracer.call(method, [http], module)
+    if (method.is === 'function') tracer.call(method, [httpNow], module)
   }
 })
 
@@ -498,7 +537,7 @@ export const springSecurity: Record<string, Native> = {
   ...methodsOf([forgery], {
     disable: (call) => {
       delete chainNow.in(call.tracer)?.forgery
-      return http
+      return httpNow
     },
     // `csrf.csrfTokenRepository(CookieCsrfTokenRepository.withHttpOnlyFalse())`
     csrfTokenRepository: note(({ forgery }, { args }) => {

@@ -29,20 +29,11 @@ import { statusOf } from '../status'
 import { answerAdvice, noteWraps } from './answer-wraps'
 import { archivePlace } from './archives'
 import { settingsGiven } from './beans'
+import { type Built, built, builtIn, leadsOn, withStatus } from './built-responses'
 import { type ContractWords, saying, withContract } from './contracts'
-import {
-  type Argument,
-  type Built,
-  built,
-  builtIn,
-  type Dialect,
-  leadsOn,
-  nameIn,
-  noteHandlers,
-  readBefore,
-  readMethod,
-  withStatus,
-} from './controllers'
+import { readBefore, readMethod } from './controllers'
+import { type Argument, type Dialect, nameIn } from './dialect'
+import { noteHandlers } from './exceptions'
 import { javaFilterPlaces, readWebFilters } from './filter-places'
 import { readFilterBeans, readInterceptorFiles, springInterceptors } from './guards'
 import { isToldErrors } from './handler-guard'
@@ -495,7 +486,7 @@ const unchanged: Native = ({ self }: Call) => self
 
 export const spring: Framework = {
   style,
-  uses: /\bimplements\s+\w+ApiDelegate\b|@(?:Rest)?Controller(?:Advice)?\b|org\.springframework\.(?:boot\.)?web|\bSpringApplication(?:Builder)?\b|\bRouterFunction\b|\b(?:Server)?HttpSecurity\b|\bEnable(?:ResourceServer|OAuth2Sso|\w*MethodSecurity)\b|\bWebSecurity(?:Customizer|ConfigurerAdapter)\b|\bShiroFilter|\bSa(?:Reactor|Servlet)Filter\b/,
+  uses: /\bimplements\s+\w+ApiDelegate\b|@(?:Rest)?Controller(?:Advice)?\b|org\.springframework\.(?:boot\.)?web|\bSpringApplication(?:Builder)?\b|\bRouterFunction\b|\b(?:Server)?HttpSecurity\b|\bEnable(?:ResourceServer|OAuth2Sso|\w*MethodSecurity)\b|\bWebSecurity(?:Customizer|ConfigurerAdapter)\b|\bauthorize(?:HttpRequests|Requests|Exchange)\(|\bShiroFilter|\bSa(?:Reactor|Servlet)Filter\b/,
   read,
   readAll,
   standsAt: archivePlace,

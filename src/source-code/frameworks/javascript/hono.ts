@@ -10,6 +10,7 @@ import {
   itemsOf,
   list,
   membersOf,
+  object,
   oneOf,
   outside,
   pathIn,
@@ -168,7 +169,7 @@ const ownValidator: Native = ({ args }) =>
 
 /** `zValidator('json', schema)` stands among the handlers: it checks when the request comes. */
 const validator: Native = ({ args }) =>
-  outside('hono.validator', { data: { target: plainTextOf(args[0]), schema: args[1] } })
+  outside('hono.validator', { data: { target: plainTextOf(args[0]), schema: args[1], hook: args[2] } })
 
 /** No schema checks an answer: what has a default there may be missing. */
 const answered = (value: Value | undefined) =>
@@ -197,12 +198,22 @@ const store: Native = ({ tracer: { contract }, args: [name, value] }) => {
   return unknown
 }
 
+interface Validation {
+  target?: string
+  schema?: Value
+  check?: Value
+  hook?: Value
+}
+
 const readChecked = (reading: Reading) => {
   for (const handler of reading.route.handlers) {
     const one = oneOf(handler)
     if (one.is !== 'outside' || one.path !== 'hono.validator') continue
     const { tracer, route } = reading
-    const { target, schema, check } = one.data as { target?: string; schema?: Value; check?: Value }
+    const { target, schema, check, hook } = one.data as Validation
+    // `(result, c) => { if (!result.success) return c.text('Invalid', 422) }`
+    const refused = object([['success', { is: 'constant', value: false, isSure: true }]])
+    if (hook) tracer.limited(2000, () => tracer.call(hook, [refused, outside('hono.Context')], route.module))
     if (check)
       tracer.limited(2000, () =>
         tracer.call(check, [inputFor(tracer, target), outside('hono.Context')], route.module),

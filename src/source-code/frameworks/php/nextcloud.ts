@@ -282,6 +282,7 @@ const answered =
 const parameter: Native = ({ tracer: { contract }, args }) => {
   const name = plainTextOf(args[0])
   if (name === undefined) return undefined
+  if (contract.path.members.has(name)) return { is: 'input', input: contract.path.get(name) }
   const hasBody = /^(?:POST|PUT|PATCH)$/.test(contract.method)
   return { is: 'input', input: (hasBody ? contract.bodyAs('application/json') : contract.query).get(name) }
 }

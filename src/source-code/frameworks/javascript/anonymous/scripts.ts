@@ -141,6 +141,11 @@ function call(way: Way, { to, path, args }: ForeignCall): Thing | undefined {
     return way.look('session', 'user')
   }
   if (matchesGlobs.test(path)) return fitsGlob(first, second)
+  // It gives an empty one to whoever hasn't signed in.
+  if (path === 'iron-session.getIronSession') {
+    const idle = native(() => unknown)
+    return objectOf({ save: idle, destroy: idle, updateConfig: idle }, (name) => way.look('session', name))
+  }
   if (findsSession.test(path) && args.every((one) => isOfRequest(way, one)))
     return way.look('session', 'user')
   // `knex('cars').where({ plate: undefined })` is an error.
