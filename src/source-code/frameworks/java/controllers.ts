@@ -69,9 +69,12 @@ export function readMethod(
   forgetUnread(contract, code)
   const isLater = later.length > 0
   const value = isLater ? eitherOf(later) : returned
-  // `response.setStatus(201); return car`
+  // `response.setStatus(201); return car`, but that of an error is for some requests alone.
   const hasStatus =
-    contract.status !== undefined && !isNothing(code.returns) && !allOf(value).some((one) => builtIn(one))
+    contract.status !== undefined &&
+    !/^[45]/.test(contract.status) &&
+    !isNothing(code.returns) &&
+    !allOf(value).some((one) => builtIn(one))
   if (!hasStatus) contract.endStatus()
   // It has written its answer, or handed that to code that isn't here.
   const isWritten = contract.replies.length > replies || (args.includes(servletResponse) && contract.isShown)
