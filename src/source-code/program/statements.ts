@@ -992,8 +992,12 @@ export class Statements {
       if (to.is === 'member' || to.at.is === 'text')
         this.#replace(to.of, this.#rowWith(owner, name, value, scope), scope)
     } else if (owner.is === 'type' && name) owner.statics.set(name, value)
-    else if (owner.is === 'module' && name) owner.modules[0]?.scope.names.set(name, value)
-    else if (owner.is === 'list' && to.is === 'item') {
+    else if (owner.is === 'module' && name) {
+      const home = owner.modules[0]?.scope.names
+      // `if config.IsOpen { store.Clients = store.NewOpen() } else { store.Clients = store.NewGuarded() }`
+      const isChosen = scope.module.language === 'go' && this.#ownDoubts > 0
+      home?.set(name, isChosen ? eitherOf([value, home.get(name)]) : value)
+    } else if (owner.is === 'list' && to.is === 'item') {
       // `guards := make([]Guard, len(all))` has nothing in it that says what it does.
       const isPlace = (one: Value) => one.is === 'instance' || (one.is === 'outside' && !one.args)
       if (value.is === 'function' && owner.open && owner.items.every(isPlace)) owner.items.length = 0
