@@ -243,12 +243,16 @@ function guardIn(reading: Reading, handler: Located<'function'>): Guard {
     const isRefused = ways.every(
       ({ how, status, way }) => /^40[13]$/.test(status ?? '') || (how === 'refused' && way.isForWho),
     )
-    if (guard.does === 'asks' && isRefused) return guard
+    // `@RequestHeader("Authorization") String token` is read before any of its code says what that holds.
+    const isUntold = guard.by?.scheme.name === 'Authorization'
+    if (guard.does === 'asks' && isRefused)
+      return { ...guard, ...(isUntold && { by: credentialsOf(reading) ?? guard.by }) }
     // `who.isUserInRole("staff") ? all : shown`
     const isAnswered = ways.every(
       ({ how, way, value }) =>
         how === 'answered' &&
         (way.taken.length > 0 || way.missedAfter !== undefined) &&
+        way.looked.every(({ place }) => place === 'user') &&
         !way.isShown &&
         !way.isUnsure &&
         !asksToSignIn.test(wordsIn(value)),
