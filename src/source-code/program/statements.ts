@@ -87,9 +87,12 @@ class OwnWay {
   readonly names = new Set<string>()
   readonly made = new Set<Value>()
   readonly begun = new Set<Located<'object'>>()
+  /** `if (…) $rules['key'] = 'required'; elseif (…) $rules['key'] = 'required'`: still, neither may be taken. */
+  readonly repeated: [Set<string>, string][] = []
 
   leave(): void {
     for (const one of this.begun) one.optional = new Set(one.members.keys())
+    for (const [optional, name] of this.repeated) optional.add(name)
   }
 }
 
@@ -957,7 +960,8 @@ export class Statements {
       if (name !== undefined && !isOwn && !owner.members.has(name) && !isChange) {
         owner.optional ??= new Set()
         owner.optional.add(name)
-      } else if (name !== undefined) owner.optional?.delete(name)
+      } else if (name !== undefined && owner.optional?.delete(name) && !isOwn)
+        this.#way.repeated.push([owner.optional, name])
       const [whole] = allOf(value).flatMap((one) => (one.is === 'input' ? (one.input.holder ?? []) : []))
       if (name === undefined && whole)
         owner.like = [...(owner.like ?? []), { is: 'input', input: whole.copied() }]
