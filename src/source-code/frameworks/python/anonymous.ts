@@ -209,7 +209,8 @@ function givenBack(ways: Outcomes): Found {
   )
   if (isForWho && all.some(isThere) && !all.every(isThere)) return elseMissed
   if (all.every((one) => one.is === 'plain' && !one.value)) return all.some(isMissed) ? missing : first
-  if (all.every(isVisitor)) return 'visitor'
+  // `return (request.user, None)` of a class that authenticates
+  if (all.every((one) => isVisitor(one.is === 'list' ? one.items[0] : one))) return 'visitor'
   return others.length === 0 && first.is === 'plain' ? first : all.every(isThere) ? something : unknown
 }
 
@@ -301,6 +302,8 @@ function requestOf(way: Way): Of<'object'> {
   const request: Of<'object'> = objectOf({}, (name) => {
     if (/^(?:path|path_info)$/.test(name)) return address()
     if (name === 'resolver_match') return matchOf(way)
+    // The REST framework puts its own around the one of Django.
+    if (name === '_request') return request
     if (name === 'endpoint') return endpointIn(way)
     if (name === 'blueprint') {
       const endpoint = textIn(endpointIn(way))
@@ -378,7 +381,13 @@ export const python: Language = {
     const [, name] = ofPackage.exec(path) ?? []
     return name || /(?:^|\.)request$/.test(path) ? keptAs(way, name ?? 'request') : undefined
   },
-  named: (way, name) => (/^(?:request|current_user)$/.test(name) ? keptAs(way, name) : undefined),
+  named: (way, name) =>
+    // `return self.get_response(request) if self.get_response else None`
+    name === 'get_response'
+      ? native(() => passOn(way))
+      : /^(?:request|current_user)$/.test(name)
+        ? keptAs(way, name)
+        : undefined,
   call,
   around: foreignDecorator,
   secrets,
