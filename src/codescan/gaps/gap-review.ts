@@ -143,7 +143,8 @@ export function createGapReview(options: GapReviewOptions): GapReviewRun {
     const schemas = Object.fromEntries(
       namedSchemas([contract, proposed], components).map((name) => [name, ownMember(components, name)]),
     )
-    return { ...review, gaps, request: { ...review.request, gaps, contract, schemas } }
+    const { securitySchemes } = project
+    return { ...review, gaps, request: { ...review.request, gaps, contract, schemas, securitySchemes } }
   }
 
   async function ask(review: GapReview): Promise<GapResolution> {

@@ -6,17 +6,20 @@ import { untoldResponse } from './gaps'
 import { isSame } from './merge-values'
 import { isNothing, ProposedSchemas } from './proposed-schema'
 import type { GapResolution, ScanMedia, ScanOperation, ScanResponse } from './records'
+import { signedInBy } from './signed-in-by'
 
 /**
  * An operation with what a model proposes for it, and the gaps that are left; undefined when the proposal holds
  * nothing to apply. Members that it does not speak of stay as they are.
  *
  * @param components the schemas that the operation refers to, by their names
+ * @param securitySchemes the ways to sign in that the project is known to have
  */
 export function applyResolution(
   operation: ScanOperation,
   resolution: GapResolution,
   components?: unknown,
+  securitySchemes?: unknown,
 ): ScanOperation | undefined {
   const { bodySchema, querySchema, headerSchema, responseSchemas, sseEvents, signIn } = resolution
   const schemas = new ProposedSchemas(components)
@@ -66,13 +69,9 @@ export function applyResolution(
     changed.responses = withEvents(changed.responses, sseEvents, schemas)
     closed.add('sse-events-unknown')
   }
-  if (signIn === 'right') closed.add('auth-unknown')
-  if (closed.size === 0 && !signIn) return undefined
+  if (signIn) closed.add('auth-unknown')
+  if (closed.size === 0) return undefined
   const gaps = new Set(operation.gaps)
-  if (signIn === 'wrong') {
-    gaps.add('auth-unknown')
-    changed.confidence = 'medium'
-  }
   // There is an answer now, of which not all is known yet.
   for (const part of ['body', 'response'])
     if (gaps.has(`${part}-unknown`) && closed.has(`${part}-unknown`)) gaps.add(`${part}-schema-unknown`)
@@ -82,7 +81,8 @@ export function applyResolution(
     ['sse-events-unknown', sseEvents],
   ] as const)
     if (isPartial(said)) closed.delete(gap)
-  return { ...changed, gaps: [...gaps].filter((gap) => !closed.has(gap)) }
+  const whole = { ...changed, gaps: [...gaps].filter((gap) => !closed.has(gap)) }
+  return Array.isArray(signIn) ? signedInBy(whole, signIn, securitySchemes) : whole
 }
 
 /** Whether a proposal itself says that there is more than it tells. */

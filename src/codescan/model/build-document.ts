@@ -14,7 +14,10 @@ export function buildDocument(project: ScanProject): OpenApiDocument {
     setMember(paths, operation.path, item)
   }
   const schemas = Object.fromEntries((project.components ?? []).map(({ name, schema }) => [name, schema]))
-  const securitySchemes = recordOf(project.securitySchemes)
+  const securitySchemes = Object.assign(
+    { ...recordOf(project.securitySchemes) },
+    ...project.operations.map((operation) => operation.securitySchemes),
+  )
   const components = {
     ...recordOf(project.definitions),
     ...(Object.keys(schemas).length > 0 && { schemas }),
@@ -39,6 +42,7 @@ export function toOperation(scanned: ScanOperation): Operation {
     origin: _____,
     review: ______,
     differences: _______,
+    securitySchemes: ________,
     parameters,
     requestBody,
     responses,

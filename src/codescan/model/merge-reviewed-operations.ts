@@ -60,6 +60,7 @@ function mergeOperation(
   take('summary', () => wanted.summary)
   take('operationId', () => wanted.operationId)
   take('tags', () => wanted.tags)
+  take('security', () => wanted.security)
   take('parameters', () => wanted.parameters && overlaidParameters(current.parameters, wanted.parameters))
   take('requestBody', () => wanted.requestBody && overlaidBody(current.requestBody, wanted.requestBody))
   take('responses', () => {

@@ -463,10 +463,14 @@ test.each<[string, Partial<ScanOperation>, Partial<GapResolution>, object]>([
     },
   ],
   [
-    'that something else is asked of callers, which it can only put in doubt',
-    { gaps: [], security: [{ key: [] }] },
-    { signIn: 'wrong' },
+    'that something else is asked of callers',
     { gaps: ['auth-unknown'], security: [{ key: [] }] },
+    { signIn: [{ type: 'http', scheme: 'bearer' }, { type: 'apiKey', in: 'header', name: 'X-Shop' }, {}] },
+    {
+      gaps: [],
+      security: [{ bearerAuth: [] }, { shop: [] }, {}],
+      securitySchemes: { bearerAuth: { type: 'http', scheme: 'bearer' } },
+    },
   ],
   [
     'that callers are asked for what it says',
@@ -506,7 +510,8 @@ test.each<[string, Partial<ScanOperation>, Partial<GapResolution>, object]>([
 ])('a proposal says %s', (_, before, resolution, after) => {
   const operation = scanned({ gaps: ['query-unknown', 'response-schema-unknown'], ...before })
   const Pet = { type: 'object', properties: { name: text, size: {} }, required: ['name'] }
-  const proposed = applyResolution(operation, { confidence: 'high', ...resolution }, { Pet })
+  const shop = { type: 'apiKey', in: 'header', name: 'X-Shop', description: 'Each shop has one' }
+  const proposed = applyResolution(operation, { confidence: 'high', ...resolution }, { Pet }, { shop })
   expect(proposed).toMatchObject(after)
   expect(JSON.stringify(proposed)).not.toMatch(/"(?:old|not)"/)
 })

@@ -26,6 +26,8 @@ export interface ScanOperation extends JsonObject {
   /** Where the document that it goes into says something else than the code does lately. */
   differences?: string[]
   confidence: Confidence
+  /** Ways to sign in that its `security` names, and that the project doesn't know yet. */
+  securitySchemes?: JsonObject
   /** Where the handler is defined. */
   origin?: CodePlace
   /** What a model concluded. */
@@ -116,20 +118,27 @@ export interface GapReview extends JsonObject {
     contract: unknown
     /** What the contract refers to, by their names. */
     schemas?: JsonObject
+    /** All ways to sign in that the project is known to have, by their names. */
+    securitySchemes?: unknown
     /** The whole contract is to be looked at, not only its gaps. */
     audit?: boolean
   }
 }
 
 /** What a model proposes for one route. */
+/** How callers sign in; an empty one stands for those who don't. */
+export interface SecurityScheme extends JsonObject {
+  type?: 'http' | 'apiKey'
+}
+
 export interface GapResolution extends JsonObject {
   bodySchema?: unknown
   querySchema?: unknown
   headerSchema?: unknown
   responseSchemas?: unknown
   sseEvents?: unknown
-  /** Whether the contract says who may call as the code does; nobody takes it from a model who that is. */
-  signIn?: 'right' | 'wrong'
+  /** That the contract says who may call as the code does, or else the schemes of which a call needs one. */
+  signIn?: 'right' | SecurityScheme[]
   confidence: Confidence
   rationale?: string
   /** One with an outcome changes nothing. */

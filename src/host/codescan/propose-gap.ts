@@ -60,7 +60,7 @@ type Place = keyof typeof saying
 const instructions = `You correct and complete the OpenAPI 3.2 contract of one HTTP operation from its source code.
 
 You get JSON:
-- "contract": what static analysis found, as an OpenAPI operation; "schemas": what it refers to. It may be wrong.
+- "contract": what static analysis found, as an OpenAPI operation; "schemas" and "securitySchemes": what it refers to. It may be wrong.
 - "asked": the members that your answer should have, since the contract leaves them open.
 - "open": the places in the contract that say nothing yet, or not all, or what is missing there.
 - "handlerSource": the handler, and below it code that it uses, what leads to the open places first, each part after a line with its place; at its end middleware, how the program writes JSON, and where it says who may call what.
@@ -72,7 +72,7 @@ Answer with one JSON object. Its members, each left out where it is not needed:
 - "headerSchema": the same for its headers.
 - "responseSchemas": object from status code to the JSON Schema of that response's body.
 - "sseEvents": JSON Schema of the data of one server-sent event.
-- "signIn": "right" or "wrong": whether "security" in the contract is what the code asks of callers. Only if the code shown proves it, and where it is not asked for only if it is wrong.
+- "signIn": how the code asks callers to sign in: a list of OpenAPI security schemes of which a call needs one, such as [{"type": "http", "scheme": "bearer"}, {"type": "apiKey", "in": "header", "name": "X-Key"}], [] if anybody may call, or "right" if "security" in the contract says so already. Only what the code shown proves.
 - "confidence": "high", "medium" or "low".
 - "rationale": one or two sentences in English that name the code you relied on.
 
@@ -92,7 +92,7 @@ Rules:
 - Where code gives a value of any kind, such as stored JSON, write {"type": ["object", "array", "string", "number", "boolean", "null"]}; for an object with any keys, write what its values are into "additionalProperties". An object that is always empty has "additionalProperties": false. Where a type holds itself, write it twice, and within that as an object with any keys.
 - Where there are no parameters, write {"type": "object", "properties": {}}.
 - Where a body is no JSON, or the contract names a media type that is wrong, name the right one, which takes the place of all others: {"type": "string", "contentMediaType": "text/html"}. A form is an object with its fields: {"type": "object", "properties": {"photo": {"type": "string", "format": "binary"}}, "contentMediaType": "multipart/form-data"}, or "application/x-www-form-urlencoded" without files.
-- "security" lists ways to sign in, of which a call needs one; {} among them means that it also goes without, and no "security" that anybody may call. What it says is not yours to change: if it is wrong, the operation stays marked as open, and your rationale should say what the code asks for. It is not wrong for a way that is missing beside others, nor for rights that a user needs.
+- "security" in the contract names "securitySchemes", of which a call needs one; {} among them means that it also goes without, and no "security" that anybody may call. Write {} into "signIn" only where a setting of the program decides that. Leave "signIn" out if only a way is missing beside others; rights that a user needs don't belong there.
 - Leave out headers, cookies and query parameters that sign the caller in. What a body brings belongs to it, even a password or a token.
 - Without "audit", bodies of errors (4xx, 5xx) are not asked for, and not shown in the contract: leave them out.
 - What "asked" names stays open until you say it: where the code confirms the contract there, repeat that part. Only when nothing is asked and nothing wrong, answer {"outcome": "no-change"}; when the code tells nothing of what is asked, {"outcome": "insufficient"}. Add a rationale.
@@ -108,7 +108,7 @@ export async function proposeGap(
   signal: AbortSignal,
 ): Promise<Proposal> {
   const { method, path, request } = review
-  const { handlerSource, gaps, schemas = {}, audit = false } = request
+  const { handlerSource, gaps, schemas = {}, securitySchemes = {}, audit = false } = request
   const closing = gaps.flatMap((gap) => answerFor[gap] ?? [])
   if (gaps.length > 0 && closing.length === 0 && !audit) return nothingToAsk
   let last: AiHttpResponse | undefined
@@ -132,6 +132,7 @@ export async function proposeGap(
     schemas: publicPart(
       openFirst(Object.fromEntries(Object.entries(schemas).filter(([name]) => named.has(name)))),
     ),
+    securitySchemes: publicPart(securitySchemes),
     handlerSource: publicSource(handlerSource),
   }
   try {

@@ -25,7 +25,16 @@ test.each<[string, object, object]>([
     { outcome: 'insufficient', bodySchema: text, querySchema: null, headerSchema: {}, sseEvents: '' },
     { bodySchema: text },
   ],
-  ['that only the sign-in is wrong', { outcome: 'no-change', signIn: 'wrong' }, { signIn: 'wrong' }],
+  [
+    'that only the sign-in is wrong, and no half of it',
+    { outcome: 'no-change', signIn: [{ type: 'http', scheme: 'Bearer', bearerFormat: 'JWT' }, {}] },
+    { signIn: [{ type: 'http', scheme: 'bearer' }, {}] },
+  ],
+  [
+    'a way to sign in that no document can hold',
+    { bodySchema: text, signIn: [{ type: 'http', scheme: 'basic' }, 'a letter'] },
+    { bodySchema: text },
+  ],
 ])('a model may write %s', (_, answer, resolution) => {
   expect(readResolution(JSON.stringify(answer))).toEqual({
     success: true,

@@ -1,7 +1,12 @@
 import { findModelJson } from '../../ai/model/model-json'
 import { isRecord, type JsonObject, recordOf } from '../../base/record'
 import { tryJson } from '../../base/try-json'
-import type { GapResolution, ScanDiagnostic, ScanFailureReason } from '../../codescan/model/records'
+import type {
+  GapResolution,
+  ScanDiagnostic,
+  ScanFailureReason,
+  SecurityScheme,
+} from '../../codescan/model/records'
 
 export type Proposal =
   | { success: true; resolution: GapResolution }
@@ -29,7 +34,7 @@ export function readResolution(content: string): Proposal {
   if (!isRecord(answer))
     return failure('parse', 'The answer of the model is no object.', 'UNSUPPORTED_REVIEW_SHAPE')
   const confidence = ['high', 'medium', 'low'].find((one) => one === answer.confidence) ?? 'medium'
-  const signIn = (['right', 'wrong'] as const).find((one) => one === answer.signIn)
+  const signIn = signInOf(answer.signIn)
   const rest = {
     confidence: confidence as GapResolution['confidence'],
     ...(typeof answer.rationale === 'string' && { rationale: answer.rationale.slice(0, 2000) }),
@@ -90,4 +95,26 @@ function parametersIn(value: unknown): unknown {
     properties: Object.fromEntries(all.map(({ name, schema }) => [name, recordOf(schema)])),
     required: all.filter(({ required }) => required === true).map(({ name }) => name),
   }
+}
+
+/** Ways to sign in, if each can be written into a document; half of them would be wrong. */
+function signInOf(said: unknown): GapResolution['signIn'] {
+  if (said === 'right') return said
+  if (!Array.isArray(said)) return undefined
+  const schemes = said.map(schemeOf)
+  return schemes.every((one) => one !== undefined) ? schemes : undefined
+}
+
+function schemeOf(said: unknown): SecurityScheme | undefined {
+  const { type, scheme, in: place, name } = recordOf(said)
+  if (type === 'http' && /^(?:bearer|basic|digest)$/i.test(String(scheme)))
+    return { type, scheme: String(scheme).toLowerCase() }
+  if (
+    type === 'apiKey' &&
+    /^(?:header|query|cookie)$/.test(String(place)) &&
+    typeof name === 'string' &&
+    name
+  )
+    return { type, in: place, name }
+  return isRecord(said) && Object.keys(said).length === 0 ? {} : undefined
 }

@@ -96,7 +96,10 @@ export function serveCodeScan(host: Host, model: AiTransport, reader: ReaderOpti
     answering(() => {
       const operation = operationFor(operations, review)
       if (decision.action === 'reject') return { operation, applied: true }
-      const applied = applyResolution(operation, decision.resolution, review.request?.schemas)
+      const { schemas, securitySchemes } = review.request ?? {}
+      // Other operations may have got new ones by now.
+      const known = Object.assign({}, securitySchemes, ...operations.map((one) => one.securitySchemes))
+      const applied = applyResolution(operation, decision.resolution, schemas, known)
       return { operation: applied ?? operation, applied: applied !== undefined }
     }),
   )

@@ -36,6 +36,8 @@ const isBehind =
 /** `get_current_user`, `requireAdmin`, `AuthGuard.canActivate` */
 const looksWho =
   /auth(?!or)|user|permission|require|protect|guard|verif|can_?activate|token|session|role|api_?key/i
+/** `LoginInterceptor`, `shop.middleware.TokenMiddleware` */
+const filterNames = /\b[A-Z]\w+(?:Middleware|Interceptor|Filter|Authenticat(?:ion|or))\b/g
 /** As much of the middleware is shown beside all else. */
 const mostGuards = 3000
 
@@ -103,14 +105,28 @@ class HandlerSources {
     }
     follow()
     if (last) shown.add(last)
-    const before = this.#asking([...guards, ...route.handlers.slice(0, -1)], functions)
+    const rules = this.#rules.near(route.module)
+    const filters = [...this.#marksOf(route), ...(rules.join('\n').match(filterNames) ?? [])]
+    const before = [
+      ...this.#named.filtersBy(route.module, filters),
+      ...this.#asking([...guards, ...route.handlers.slice(0, -1)], functions),
+    ]
     const unseen = before.filter(({ text }) => !shown.text.includes(text))
     return [
       shown.text,
       ...fitting(unseen, Math.min(room, mostGuards)),
       ...this.#rules.above(route),
-      ...this.#rules.near(route.module),
+      ...rules,
     ].join('\n\n')
+  }
+
+  /** `[Verify]`, `@RequiresLogin`: what stands on a handler, or on its class. */
+  #marksOf(route: Route): string[] {
+    const handler = codeOf(route)
+    const types = handler ? this.#holding(handler.code, handler.scope.module) : []
+    return [handler?.code, ...types.map(({ code }) => code)].flatMap((one) =>
+      (one?.marks ?? []).map(({ name }) => name),
+    )
   }
 
   /** Middleware, and what is called that may look who is asking. */

@@ -20,6 +20,9 @@ const usual = /^(?:app|log|logger|router)$/
 const isWriting =
   /^(?:to_?(?:array|json|dict|representation|response)|as_dict|json_?serialize|(?:un)?marshal_?\w*|rules|casts|transform|build_?form|validate)$/i
 
+const isFiltering =
+  /^(?:on_?(?:authori[sz]|action_?execut|resource_?execut)|pre_?handle|can_?activate|do_?filter|process_?(?:request|view)|authenticate$|__call__$|invoke(?:_?async)?$)/i
+
 /** Finds the types, values and functions that names in the text of a file stand for. */
 export class NamedCode {
   readonly #meant = new Map<string, readonly Part[]>()
@@ -158,6 +161,17 @@ export class NamedCode {
       methods.filter(takes).map((method) => this.excerpts.callable(module, method)),
     )
     return handlers.length > mostKinds ? [] : handlers
+  }
+
+  /** What types of these names do with a request; in C#, the mark `[Verify]` stands for `VerifyAttribute`. */
+  filtersBy(module: Module, names: readonly string[]): Part[] {
+    return [...new Set(names)]
+      .flatMap((name) => this.#typeNamed(module, name) ?? this.#typeNamed(module, `${name}Attribute`) ?? [])
+      .flatMap((type) =>
+        type.code.methods
+          .filter(({ name }) => isFiltering.test(name))
+          .map((method) => this.excerpts.callable(type.module, method)),
+      )
   }
 
   /** The types that name this one before their members. */

@@ -23,9 +23,11 @@ const longestLine = 200
 
 /** Where a program says for many operations at once who may call them. */
 const guarding =
-  /\bHttpSecurity\b|\bInterceptorRegistry\b|\bShiroFilter\w*|^\s*access_(?:control|decision_manager):|\b(?:AddAuthorization|AddFallbackPolicy|FallbackPolicy|UseAuthorization)\b|\bDEFAULT_(?:PERMISSION|AUTHENTICATION)_CLASSES\b|\bwithMiddleware\(|\$middlewareGroups\b/m
+  /\bHttpSecurity\b|\bInterceptorRegistry\b|\bShiroFilter\w*|^\s*access_(?:control|decision_manager):|\b(?:AddAuthentication|AddJwt\w*|AddAuthorization|AddFallbackPolicy|FallbackPolicy|UseAuthentication|UseAuthorization)\b|\bDEFAULT_(?:PERMISSION|AUTHENTICATION)_CLASSES\b|^MIDDLEWARE\b|\bwithMiddleware\(|\$middlewareGroups\b/
+/** Most files don't need to be read line by line. */
+const mayGuard = new RegExp(guarding.source, 'm')
 const mostFiles = 3
-const longestFile = 1800
+const longestFile = 2200
 const saysNothing = /^\s*(?:$|\/\/|\/?\*|#(?!\[)|import\b|using\b|use\b|package\b)/
 
 const mounts = /(?:\.|->|::)(?:use|group|with|middleware|layer|wrap|scope|nest|merge|add_?middleware)\w*\(/i
@@ -94,9 +96,8 @@ function linesIn({ path, text }: File): File[] {
 }
 
 function guardsIn({ path, text }: File): File[] {
-  const at = text.search(guarding)
-  if (at < 0) return []
-  const lines = text.slice(text.lastIndexOf('\n', at) + 1).split('\n')
-  const shown = lines.filter((line) => !saysNothing.test(line)).join('\n')
-  return [{ path, text: shown.slice(0, longestFile) }]
+  if (!mayGuard.test(text)) return []
+  const lines = text.split('\n').filter((line) => !saysNothing.test(line))
+  const at = lines.findIndex((line) => guarding.test(line))
+  return at < 0 ? [] : [{ path, text: lines.slice(at).join('\n').slice(0, longestFile) }]
 }

@@ -1,20 +1,13 @@
 import { noteTokenCookie } from '../libraries/script-sessions'
 import { alsoUsual, partlyKnown } from '../program/partly-known'
-import {
-  allOf,
-  type Located,
-  membersOf,
-  type Outside,
-  oneOf,
-  plainTextOf,
-  type Value,
-} from '../program/values'
+import { allOf, type Located, oneOf, type Value } from '../program/values'
 import { anonymousAt } from '../sign-in/anonymous-requests'
 import { meansAnonymous } from '../sign-in/names'
+import { guardFor } from './exceptional-guards'
 import { sourceOf } from './handler-code'
 import { followMiddleware } from './middleware'
 import { followUnlessRepeated } from './repeated-middleware'
-import { replyToErrors } from './replies'
+import { noteStatuses, replyToErrors } from './replies'
 import type { Reading } from './routes'
 import { statusOfError } from './status'
 import { keyParameter, nameOf, noteSignIn, readsWho, signInAs } from './ways-to-sign-in'
@@ -34,7 +27,7 @@ export function followHandlers(
   const follow = (one: Value, below?: string) =>
     followUnlessRepeated(contract, one, () => followMiddleware(reading, one, below, () => args(false)))
   for (const [at, guard] of reading.guards.entries()) {
-    const left = guardFor(guard, path)
+    const left = guardFor(guard, { path, method: contract.method, below: reading.below[at] ?? path })
     if (left) follow(left, reading.below[at])
   }
   for (const one of route.handlers.slice(0, -1)) follow(one)
@@ -42,26 +35,6 @@ export function followHandlers(
   if (last) followAnswer(reading, last, args(true), answer, named)
   if (route.module.language === 'javascript') noteTokenCookie(reading)
   if (contract.security.size > 0) contract.gaps.delete('auth-unknown')
-}
-
-/** It lets some addresses pass: `jwt(…).unless({ path: ['/login'] })`. */
-export const isExceptional = (guard: Value): guard is Outside =>
-  guard.is === 'outside' && guard.path === 'unless'
-
-/** What of a guard stands before this path: some let a few pass. */
-export function guardFor(guard: Value, path: string): Value | undefined {
-  const one = oneOf(guard)
-  if (!isExceptional(one)) return guard
-  const said = membersOf(one.args?.[0]).get('path') ?? one.args?.[0]
-  const isFree = (free: Value) => {
-    if (free.is !== 'outside') return (plainTextOf(free) ?? plainTextOf(membersOf(free).get('url'))) === path
-    if (free.path !== 'pattern') return false
-    // Of an expression, what it begins with is enough: `/^\/public\/.*/`.
-    const [, isStart, words = ''] = /^\/(\^?)((?:\\\/|[\w-])*)/.exec(plainTextOf(free.args?.[0]) ?? '') ?? []
-    const text = words.replaceAll('\\', '')
-    return text.length > 1 && (isStart ? path.startsWith(text) : path.includes(text))
-  }
-  return (said?.is === 'list' ? said.items : allOf(said)).some(isFree) ? undefined : one.self
 }
 
 function followAnswer(
@@ -107,6 +80,7 @@ function followAnswer(
   // Code that was passed the whole request may read its body.
   contract.isBodyElsewhere ||= contract.isShown
   contract.isShown ||= wasShown
+  if (route.module.language === 'javascript') noteStatuses(reading)
   replyToErrors(reading)
 }
 

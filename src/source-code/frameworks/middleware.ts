@@ -74,7 +74,7 @@ export function followMiddleware(
   // `res.status(200).json({ next: '/consent' })` sends some away: what the operation gives, its handler says.
   const isOfOthers = ({ isUsual, status }: Reply) => isUsual || (isJudged && /^2/.test(status))
   const own = contract.replies.splice(replies).filter((one) => !isOfOthers(one))
-  contract.replies.push(...own.map((one) => ({ ...one, isBefore: true })))
+  contract.replies.push(...own.map((one) => ({ ...one, isBefore: true, isByAddress: contract.isSeen })))
   // `if (!(await sso.check(req, res))) return`: code that isn't here may have refused it.
   const mayBeRefused = [...contract.handedTo].some((name) => !isHarmless(name))
   if (mayBeRefused && route.module.language === 'javascript') contract.gaps.add('auth-unknown')
@@ -218,7 +218,9 @@ const asking = once((): Set<FunctionCode> => new Set<FunctionCode>())
 
 export function asksPeople(tracer: Tracing, guard: Value): boolean {
   const one = oneOf(guard)
-  return one.is === 'function' ? asking(tracer).has(one.code) : one.is === 'outside' && one.path === 'sign-in'
+  return one.is === 'function'
+    ? asking(tracer).has(one.code)
+    : one.is === 'outside' && /^(?:sign-in|passport\.authenticate\.named)$/.test(one.path)
 }
 
 /** Pages send people away to sign in, and don't answer 401. */

@@ -1,8 +1,8 @@
 import type { Contract, Reply } from '../program/contract'
-import { oneOf, type Value } from '../program/values'
+import { object, oneOf, type Value } from '../program/values'
 import { isEmpty } from '../types/left-open'
 import type { Reading } from './routes'
-import { statusOfError } from './status'
+import { statusOf, statusOfError } from './status'
 
 /** Errors with a status are answers, too. */
 export function replyToErrors({ tracer, contract }: Pick<Reading, 'tracer' | 'contract'>): void {
@@ -12,6 +12,17 @@ export function replyToErrors({ tracer, contract }: Pick<Reading, 'tracer' | 'co
       contract.replies.push({ status })
   }
   tracer.thrown = []
+}
+
+/** `const error = new Error('No such car'); error.statusCode = 404` */
+export function noteStatuses({ tracer, route }: Reading): void {
+  tracer.thrown = tracer.thrown.map((error) => {
+    const one = oneOf(error)
+    if (one.is !== 'outside' || !/Error\(\)$/.test(one.path) || statusOfError(one)) return error
+    const said = ['statusCode', 'status'].map((name) => tracer.member(one, name, route.module))
+    const status = said.find((value) => statusOf(value))
+    return status ? object([['statusCode', status]]) : error
+  })
 }
 
 /** Where an error is a result like any other, one with a status is an answer. */

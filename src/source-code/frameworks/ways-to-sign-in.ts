@@ -1,13 +1,14 @@
 import { knowsTokens, sessionCookie } from '../libraries/script-sessions'
-import type { Contract, signIns } from '../program/contract'
+import type { Contract, SignIn, signIns } from '../program/contract'
 import { type Input, type Located, type Module, oneOf, outside, type Value } from '../program/values'
 import { sourceOf, wrappedIn } from './handler-code'
 import type { Reading } from './routes'
 
 // Ways to sign in, as found by what middleware and handlers read and by the words in their code.
 
-/** A guard of a package that asks for this sign-in. */
-export const signIn = (name: keyof typeof signIns): Value => outside('sign-in', { data: name })
+/** A guard of a package that asks for this sign-in, or for one of several. */
+export const signIn = (how: keyof typeof signIns | readonly SignIn[]): Value =>
+  outside('sign-in', { data: how })
 
 /** What a middleware is called. */
 export const nameOf = (value: Value): string => {

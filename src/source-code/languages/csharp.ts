@@ -411,6 +411,62 @@ function initializer(node: Syntax): Entry[] {
   })
 }
 
+const nameIn = (node: Syntax): string =>
+  node.get('name')?.text ?? node.children.find(({ type }) => type === 'identifier')?.text ?? ''
+
+/** `from car in cars where car.IsSold select car.Name`: what is selected for each of them. */
+function queried(clauses: readonly Syntax[]): Expression {
+  const [source] = clauses.flatMap((one) => (one.type === 'from_clause' ? nameIn(one) : []))
+  const within = ([clause, ...rest]: readonly Syntax[]): Statement[] => {
+    if (!clause) return []
+    const last = clause.children.at(-1)
+    const over = clause.children.find(
+      ({ field, type }) => field !== 'name' && field !== 'type' && type !== 'identifier',
+    )
+    switch (clause.type) {
+      case 'from_clause':
+        return [{ is: 'each', to: nameIn(clause), over: expression(over ?? last), body: within(rest) }]
+      case 'join_clause': {
+        const all = clause.first('join_into_clause')
+        // `join order in orders on … into theirs`
+        if (all) return [{ is: 'let', to: nameIn(all), value: expression(over) }, ...within(rest)]
+        return [{ is: 'each', to: nameIn(clause), over: expression(over), body: within(rest) }]
+      }
+      case 'let_clause':
+        return [{ is: 'let', to: nameIn(clause), value: expression(last) }, ...within(rest)]
+      case 'where_clause':
+        return [{ is: 'do', value: expression(last) }, ...within(rest)]
+      case 'select_clause':
+      case 'group_clause':
+        return [{ is: 'give', value: expression(clause.children[0]) }]
+      default:
+        return within(rest)
+    }
+  }
+  const at = clauses.findIndex(({ type }) => type === 'group_clause')
+  if (at < 0) return { is: 'block', body: within(clauses), gives: 'all' }
+  // `group car by car.Color into alike select new { alike.Key }`
+  const key: FunctionCode = {
+    ...emptyFunction(clauses[at]!, ''),
+    parameters: [{ name: source ?? '', marks: [] }],
+    body: [{ is: 'return', value: expression(clauses[at]!.children[1]) }],
+  }
+  const grouped: Expression = {
+    is: 'call',
+    to: {
+      is: 'member',
+      of: { is: 'block', body: within(clauses.slice(0, at + 1)), gives: 'all' },
+      name: 'GroupBy',
+    },
+    args: [{ value: { is: 'function', code: key } }],
+    line: clauses[at]!.line,
+  }
+  const [into, ...rest] = clauses.slice(at + 1)
+  const name = into?.type === 'identifier' ? into.text : into && nameIn(into)
+  if (!name) return grouped
+  return { is: 'block', body: [{ is: 'each', to: name, over: grouped, body: within(rest) }], gives: 'all' }
+}
+
 /** What stands before the `?` of `order?.Owner.Name`, while the rest of that is read. */
 const asked: Expression[] = []
 
@@ -516,11 +572,23 @@ function expression(node: Syntax | undefined): Expression {
     case 'anonymous_object_creation_expression':
       return { is: 'object', entries: anonymous(node), type: { is: 'object', fields: [] } }
     case 'implicit_array_creation_expression':
-    case 'array_creation_expression':
-      return { is: 'list', items: itemsIn(node.first('initializer_expression')) }
+    case 'array_creation_expression': {
+      const items = itemsIn(node.first('initializer_expression'))
+      // `new Car[10]`
+      const made = items.length === 0 ? node.get('type') : undefined
+      return { is: 'list', items, ...(made && { type: type(made) }) }
+    }
+    case 'query_expression':
+      return queried(node.children)
     case 'element_binding_expression':
-    case 'collection_expression':
-      return { is: 'list', items: argumentsOf(node).map(({ value }) => value) }
+    case 'collection_expression': {
+      const items = node.children.flatMap((one) => (one.text ? (one.children[0] ?? one) : []))
+      // An empty one is of the type that it is put into.
+      if (items.length === 0) return nothing
+      const item = (one: Syntax): Expression =>
+        one.text.startsWith('..') ? { is: 'spread', of: expression(one.children[0]) } : expression(one)
+      return { is: 'list', items: items.map(item) }
+    }
     case 'lambda_expression':
     case 'anonymous_method_expression': {
       const given = node.get('parameters')
@@ -544,12 +612,16 @@ function expression(node: Syntax | undefined): Expression {
         is: 'choice',
         of: node.every('switch_expression_arm').map((arm) => expression(arm.children.at(-1))),
       }
-    case 'binary_expression':
-      return binary(
-        node.get('operator')?.text ?? '',
-        expression(node.get('left')),
-        expression(node.get('right')),
-      )
+    case 'binary_expression': {
+      const [left, right] = [expression(node.get('left')), expression(node.get('right'))]
+      const parts = [left, right]
+      const operator = node.get('operator')?.text ?? ''
+      // `page + 1` is a number, and `"page" + 1` a text.
+      const isSum = operator === '+' && parts.some((one) => one.is === 'constant')
+      if (isSum && !parts.some((one) => /^(?:text|joined)$/.test(one.is)))
+        return { is: 'other', parts, gives: 'number' }
+      return binary(operator, left, right)
+    }
     case 'prefix_unary_expression':
       return node.text.startsWith('!') ? { is: 'not', of: expression(node.children[0]) } : numberOf(node.text)
     case 'is_pattern_expression': {

@@ -82,6 +82,7 @@ function typeCode(node: Syntax, doc?: string): TypeCode {
     parameters: typeNames(node),
     marks: marksOf(node),
     exported: !/\bprivate\b/.test(modifiersOf(node)),
+    ...(/\babstract\b/.test(modifiersOf(node)) && { abstract: true }),
     ...(doc && { doc }),
   }
   const parents = [
@@ -182,10 +183,15 @@ function statement(node: Syntax): Statement[] {
       return node.all('declarator').map((one): Statement => {
         const noted = node.get('type')
         const value = one.get('value')
+        // `var names = new String[3]`
+        const isArray = value?.type === 'array_creation_expression' && !value.get('value')
+        const made = isArray ? value.get('type') : undefined
         return {
           is: 'let',
           to: one.get('name')?.text ?? '',
-          ...(noted && noted.text !== 'var' && { type: type(noted) }),
+          ...(noted?.text === 'var'
+            ? made && { type: { is: 'list', of: type(made) } }
+            : noted && { type: type(noted) }),
           ...(value && { value: expression(value) }),
         }
       })
@@ -231,6 +237,7 @@ function statement(node: Syntax): Statement[] {
         },
       ]
     case 'for_statement':
+      return [counted(node) ?? maybe(block(node.get('body')))]
     case 'while_statement':
     case 'do_statement':
     case 'synchronized_statement':
@@ -259,6 +266,18 @@ function statement(node: Syntax): Statement[] {
     default:
       return isType(node) ? [{ is: 'type', code: typeCode(node) }] : []
   }
+}
+
+/** `for (int i = 0; i < paths.length; i++)` goes through them one by one. */
+function counted(node: Syntax): Statement | undefined {
+  const test = node.get('condition')
+  const [index, most] = [test?.get('left'), test?.get('right')]
+  const isSize = /^(?:length|size)$/.test((most?.get('field') ?? most?.get('name'))?.text ?? '')
+  const isEach =
+    test?.get('operator')?.text === '<' && node.get('update')?.text.replace('++', '') === index?.text
+  const over = most?.get('object')
+  if (!over || !index || !isSize || !isEach) return undefined
+  return { is: 'each', to: '', key: index.text, over: expression(over), body: block(node.get('body')) }
 }
 
 /** `switch (kind)` asks the value whether it is one of these: null fails. */

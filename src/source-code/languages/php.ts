@@ -434,7 +434,9 @@ function cast(to: string, node: Syntax): Expression {
       ? 'floatval'
       : /^bool/.test(to)
         ? 'boolval'
-        : ''
+        : to === 'string'
+          ? 'strval'
+          : ''
   if (name) return { is: 'call', to: { is: 'name', name }, args: [{ value }], line: node.line }
   return /array|object/.test(to) ? value : { is: 'typed', of: value, type: named(to) }
 }

@@ -210,12 +210,13 @@ function statement(node: Syntax, marks: Mark[] = [], doc?: string): Statement[] 
     case 'let_declaration': {
       const noted = node.get('type')
       const value = node.get('value')
+      const named = node.get('pattern') ?? node.get('name')
       return [
         {
           is: 'let',
-          to: pattern(node.get('pattern') ?? node.get('name')),
+          to: pattern(named),
           ...(noted && { type: type(noted) }),
-          ...(value && { value: expression(value) }),
+          ...(value && { value: takenOut(expression(value), named) }),
         },
         ...(node.get('alternative') ? [maybe(block(node.get('alternative')))] : []),
       ]
@@ -316,7 +317,8 @@ function methods(node: Syntax): Statement[] {
 /** `if let Some(user) = found` names what was found. */
 function condition(node: Syntax | undefined): Statement[] {
   if (node?.type === 'let_condition') {
-    return [{ is: 'let', to: pattern(node.get('pattern')), value: expression(node.get('value')) }]
+    const named = node.get('pattern')
+    return [{ is: 'let', to: pattern(named), value: takenOut(expression(node.get('value')), named) }]
   }
   return node ? [{ is: 'do', value: expression(node) }] : []
 }
@@ -547,7 +549,15 @@ function expression(node: Syntax | undefined): Expression {
               : [{ is: 'give', value: expression(value) }]
         // `Ok(user) => …`: what was matched goes on under that name.
         const isNamed = named?.type === 'tuple_struct_pattern' && !/^Err\b/.test(named.text)
-        const start: Statement[] = isNamed ? [{ is: 'let', to: pattern(named), value: matched }] : []
+        const start: Statement[] = isNamed
+          ? [
+              {
+                is: 'let',
+                to: pattern(named),
+                value: takenOut(heldIn(matched, named.get('type')?.text), named),
+              },
+            ]
+          : []
         const own = part([...start, ...inner])
         const when = testOf(node.get('value'), arm.get('pattern'))
         if (others === nothing) return own
@@ -586,6 +596,19 @@ function expression(node: Syntax | undefined): Expression {
       return { is: 'other', parts: node.children.map(expression) }
   }
 }
+
+/** `Answer::Page(page) => …`: what that choice of a type holds. */
+function heldIn(matched: Expression, choice = ''): Expression {
+  const [, name] = /::([A-Z]\w*)$/.exec(choice) ?? []
+  const isAround = !name || /^(?:Ok|Err|Some|Ready|Success|Left|Right|Borrowed|Owned)$/.test(name)
+  return isAround ? matched : { is: 'member', of: matched, name }
+}
+
+/** `if let Some(user) = found`, `Ok(Some(user)) => …`: what that names is there. */
+const takenOut = (value: Expression, named: Syntax | undefined): Expression =>
+  named && /^(?:Ok\()?Some\(/.test(named.text)
+    ? { is: 'call', to: { is: 'member', of: value, name: 'unwrap' }, args: [], line: named.line }
+    : value
 
 /** Whether an arm of `match` is meant; `nothing` where only the running program knows. */
 function testOf(matched: Syntax | undefined, arm: Syntax | undefined): Expression | undefined {

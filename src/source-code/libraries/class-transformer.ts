@@ -13,6 +13,7 @@ import {
   unknown,
 } from '../program/values'
 import { each } from '../types/basics'
+import { exposedName } from '../types/javascript'
 import { schemasOf } from '../types/schemas'
 
 // `plainToInstance(UserDto, user)` makes whatever it is given an object of a class of the program.
@@ -46,12 +47,15 @@ function exposedIn(
 ): string[] {
   const isExposed = ({ marks }: { marks: readonly { name: string }[] }) =>
     marks.some(({ name }) => name === 'Expose')
-  const own = code.fields.filter((field) => isExposed(code) || isExposed(field)).map(({ name }) => name)
+  const own = code.fields
+    .filter((field) => isExposed(code) || isExposed(field))
+    .map((field) => exposedName(field) ?? field.name)
+  const computed = code.methods.filter(isExposed).map((one) => exposedName(one) ?? one.name)
   const above = code.bases.flatMap((base) => {
     const of = tracer.meanings.of({ type: base, module })
     return of.is === 'defined' && depth < 10 ? exposedIn(tracer, of, depth + 1) : []
   })
-  return [...own, ...above]
+  return [...own, ...computed, ...above]
 }
 
 export const classTransformer: Knowledge = {

@@ -14,6 +14,9 @@ import {
   type Value,
 } from '../program/values'
 import { boolean, each, format, integer, string } from '../types/basics'
+import { allGiven } from '../types/csharp'
+import { schemasOf } from '../types/schemas'
+import { linq } from './csharp-linq'
 import { noteSent } from './csharp-validation'
 import { compared } from './java'
 
@@ -80,10 +83,16 @@ const mapped: Native = ({ tracer, self = unknown, args: [change], types, module 
 }
 
 export const csharpLibrary: Knowledge = {
+  types: {
+    KeyValuePair: (tracer, [key, value]) => {
+      const of = (typed: Typed | undefined) => (typed ? schemasOf(tracer).ofType(typed) : {})
+      return allGiven({ key: of(key), value: of(value) })
+    },
+  },
   calls: {
+    ...linq.calls,
     ...methodsOf(['list'], {
       ...each('Update Remove Entry', entity),
-      GroupBy: ({ self = unknown }) => list([self], true),
     }),
     // Addresses are the same in large and small letters.
     ...methodsOf(['text'], {
@@ -118,6 +127,7 @@ export const csharpLibrary: Knowledge = {
       types[0] ? list([tracer.instance(types[0])], true) : unknown) as Native),
   },
   members: {
+    ...linq.members,
     ...each('string.Empty String.Empty', () => text('')),
     'Guid.Empty': () => shaped(format('uuid')),
     ...each('DateTime.Now DateTime.UtcNow DateTimeOffset.UtcNow', () => shaped(format('date-time'))),

@@ -2,7 +2,10 @@ import type { JsonObject } from '../../base/record'
 import { type Call, type Knowledge, methodsOf, type Native } from '../program/natives'
 import {
   type Input,
+  isFalse,
+  isTrue,
   itemsOf,
+  list,
   membersOf,
   oneOf,
   outside,
@@ -11,6 +14,7 @@ import {
   type Value,
 } from '../program/values'
 import { boolean, each, format, integer, number, string } from '../types/basics'
+import { orNull } from '../types/schemas'
 
 /** What is asked of one member of a request: `body('email').isEmail()`. */
 interface Check {
@@ -74,8 +78,60 @@ const run: Native = (call) => {
   return unknown
 }
 
+const steps: Record<string, Native> = {
+  run,
+  optional: changed(({ schema }, options) => ({
+    isOptional: true,
+    schema:
+      isTrue(options.get('nullable')) || plainTextOf(options.get('values')) === 'null'
+        ? orNull(schema)
+        : schema,
+  })),
+  isInt: is(integer, 'minimum', 'maximum'),
+  ...each('isFloat isDecimal isNumeric', is(number, 'minimum', 'maximum')),
+  isLength: is(string, 'minLength', 'maxLength'),
+  isBoolean: is(boolean),
+  isEmail: is(format('email')),
+  isUUID: is(format('uuid')),
+  isURL: is(format('uri')),
+  isDate: is(format('date')),
+  isISO8601: is(format('date-time')),
+  isArray: is({ type: 'array' }, 'minItems', 'maxItems'),
+  isObject: is({ type: 'object' }),
+  isIn: changed(({ schema }, _, { args }) => {
+    const choices = itemsOf(args[0]).map(plainTextOf)
+    return choices.includes(undefined) ? {} : { schema: { ...schema, enum: choices } }
+  }),
+  ...each(
+    'bail custom customSanitizer default escape equals exists if isAlpha isAlphanumeric isCreditCard isMobilePhone isMongoId isPostalCode isString isStrongPassword matches normalizeEmail not notEmpty toArray toBoolean toDate toFloat toInt toLowerCase trim unescape withMessage',
+    (({ self }) => self) as Native,
+  ),
+}
+
+/** `checkSchema({ age: { in: ['body'], isInt: true, optional: true } })` */
+const bySchema: Native = (call) => {
+  const usual = allIn(call.args[1])
+  const checks = [...membersOf(call.args[0])].flatMap(([name, said]) => {
+    const parts = membersOf(said)
+    const [place = 'check'] = [...allIn(parts.get('in')), ...usual]
+    const start = outside(path, {
+      data: { place: places[place] ?? place, name, schema: string, isOptional: false } satisfies Check,
+    })
+    return [...parts].reduce<Value>((self, [step, how]) => {
+      const does = Object.hasOwn(steps, step) && step !== 'run' && !isFalse(how) ? steps[step]! : undefined
+      const options = membersOf(how).get('options')
+      return does?.({ ...call, self, args: [options ?? how] }) ?? self
+    }, start)
+  })
+  return list(checks)
+}
+const allIn = (value: Value | undefined): string[] =>
+  (value?.is === 'list' ? value.items : value ? [value] : []).flatMap((one) => plainTextOf(one) ?? [])
+const places: Record<string, string> = { params: 'path', headers: 'header', cookies: 'cookie' }
+
 export const requestChecks: Knowledge = {
   calls: {
+    'express-validator.checkSchema': bySchema,
     ...Object.fromEntries(
       Object.entries({ body: 'body', query: 'query', param: 'path', header: 'header', cookie: 'cookie' }).map(
         ([name, place]) => [`express-validator.${name}`, begin(place)],
@@ -87,28 +143,6 @@ export const requestChecks: Knowledge = {
       input: contract.bodyTypes.size > 0 ? contract.body : contract.query,
     }),
     [path]: run,
-    ...methodsOf([path], {
-      run,
-      optional: changed(() => ({ isOptional: true })),
-      isInt: is(integer, 'minimum', 'maximum'),
-      ...each('isFloat isDecimal isNumeric', is(number, 'minimum', 'maximum')),
-      isLength: is(string, 'minLength', 'maxLength'),
-      isBoolean: is(boolean),
-      isEmail: is(format('email')),
-      isUUID: is(format('uuid')),
-      isURL: is(format('uri')),
-      isDate: is(format('date')),
-      isISO8601: is(format('date-time')),
-      isArray: is({ type: 'array' }, 'minItems', 'maxItems'),
-      isObject: is({ type: 'object' }),
-      isIn: changed(({ schema }, _, { args }) => {
-        const choices = itemsOf(args[0]).map(plainTextOf)
-        return choices.includes(undefined) ? {} : { schema: { ...schema, enum: choices } }
-      }),
-      ...each(
-        'bail custom customSanitizer default escape equals exists if isAlpha isAlphanumeric isCreditCard isMobilePhone isMongoId isPostalCode isString isStrongPassword matches normalizeEmail not notEmpty toArray toBoolean toDate toFloat toInt toLowerCase trim unescape withMessage',
-        (({ self }) => self) as Native,
-      ),
-    }),
+    ...methodsOf([path], steps),
   },
 }

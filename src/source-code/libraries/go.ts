@@ -173,6 +173,12 @@ const checkedByTags: Native = ({ tracer, args: [value, tags] }) => {
   return error
 }
 
+/** `validate.Struct(order)` */
+const checked: Native = ({ tracer }) => {
+  tracer.contract.isChecked = true
+  return undefined
+}
+
 /** `path.Join(base, "users")` */
 const joinedPath: Native = ({ args }) =>
   text(
@@ -297,6 +303,7 @@ export const goLibrary: Knowledge = {
       Format: ofTime(string),
     }),
     ...methodsOf(['validator.Validate', 'validator.New()'], { Var: checkedByTags }),
+    ...each('any.Struct any.StructCtx any.Validate any.ValidateStruct', checked),
     'fmt.Sprintf': formatted,
     'strings.Join': joined,
     'strings.TrimPrefix': trimmed,

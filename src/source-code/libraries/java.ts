@@ -17,7 +17,7 @@ import {
   unknown,
   type Value,
 } from '../program/values'
-import { each, format, integer, string } from '../types/basics'
+import { boolean, each, format, integer, number, string } from '../types/basics'
 import { javaCollections } from './java-collections'
 import { javaJson, jsonText } from './java-json'
 import { javaJsonTrees } from './java-json-trees'
@@ -171,6 +171,8 @@ export const javaLibrary: Knowledge = {
         : undefined
     },
     ...each('Integer.parseInt Integer.valueOf Long.parseLong Long.valueOf', becomes(integer)),
+    ...each('Boolean.parseBoolean Boolean.valueOf', becomes(boolean)),
+    ...each('Double.parseDouble Double.valueOf Float.parseFloat Float.valueOf', becomes(number)),
     ...each('UUID.randomUUID', () => shaped(format('uuid'))),
     ...each('LocalDateTime.now Instant.now ZonedDateTime.now', () => shaped(format('date-time'))),
     'String.format': ({ args }) => {

@@ -1,6 +1,7 @@
 import type { LanguageId } from '../languages/languages'
 import type { Knowledge } from '../program/natives'
 import type { Program } from '../program/program'
+import { celebrates } from './celebrate'
 import { checkerLibrary } from './checkers'
 import { classTransformer } from './class-transformer'
 import { csharpLibrary } from './csharp'
@@ -53,6 +54,7 @@ const libraries: Record<LanguageId, readonly Knowledge[]> = {
     loaderLibrary,
     checkerLibrary,
     requestChecks,
+    celebrates,
     classTransformer,
     scriptStores,
     mongoose,

@@ -86,6 +86,27 @@ const filesLike: Native = ({ tracer, args, module }) => {
   return list(tracer.program.paths.filter((path) => pattern.test(path)).map((path) => text(`/${path}`)))
 }
 
+/** `new RecursiveDirectoryIterator($folder)`: all files below it, of which the program mostly takes each. */
+const filesBelow: Native = ({ tracer, args, module }) => {
+  const said = plainTextOf(args[0])?.replace(/\/+$/, '')
+  if (said === undefined) return unknown
+  const folder = joined(said.startsWith('/') ? '' : folderOf(module.path), said.replace(/^\//, '')) ?? said
+  const files = tracer.program.paths.filter((path) => path.startsWith(`${folder}/`) && path.endsWith('.php'))
+  return list(files.map((path) => text(`/${path}`)))
+}
+const anyOfThem: Native = ({ self }) => eitherOf(itemsOf(self))
+
+/** What a map holds, as a list. */
+function withoutKeys(value: Value | undefined): Value {
+  const all = allOf(value).map((one): Value => {
+    if (one.is !== 'object' || one.type || one.like) return one
+    return list([...one.members.values(), ...(one.each ? [one.each] : [])], true)
+  })
+  // `$all[$key] = $one` may have made either.
+  const lists = all.filter(({ is }) => is === 'list')
+  return lists.length === all.length ? list(lists.flatMap(itemsOf), true) : eitherOf(all)
+}
+
 /** `basename($file, '.php')` */
 const nameOfFile: Native = ({ args }) => {
   const name = plainTextOf(args[0])?.replace(/\/+$/, '').split('/').at(-1)
@@ -116,7 +137,10 @@ export const phpLibrary: Knowledge = {
     ...phpFunctions,
     ...phpTexts,
     basename: nameOfFile,
-    require: required,
+    require: (call) => allOf(call.args[0]).map((file) => required({ ...call, args: [file] }))[0] ?? unknown,
+    ...each('RecursiveDirectoryIterator DirectoryIterator FilesystemIterator', filesBelow),
+    RecursiveIteratorIterator: ({ args }) => args[0] ?? unknown,
+    ...each('list.key list.current list.getPathname list.getRealPath', anyOfThem),
     glob: filesLike,
     instanceof: isInstance,
     call_user_func: ({ tracer, args: [to = unknown, ...args], module }) => tracer.call(to, args, module),
@@ -134,8 +158,13 @@ export const phpLibrary: Knowledge = {
     ...each('intval', becomes(integer)),
     ...each('floatval', becomes(number)),
     boolval: becomes(boolean),
-    ...each('strval trim', (({ args: [one] }) =>
-      /^(?:text|input|constant)$/.test(oneOf(one).is) ? one : shaped({ type: 'string' })) as Native),
+    ...each('strval trim', (({ args: [said] }) => {
+      const one = oneOf(said)
+      // `(string) json_encode($order)` is that text.
+      const isEncoded = one.is === 'list' || (one.is === 'object' && !one.type)
+      if (one.is === 'input' && one.input.isPart) one.input.becomes(string)
+      return isEncoded || /^(?:text|input|constant)$/.test(one.is) ? said : shaped({ type: 'string' })
+    }) as Native),
     // Objects may say themselves what they are written as.
     json_encode: ({ args: [value = unknown], tracer, module }) => {
       const one = oneOf(value)
@@ -143,12 +172,15 @@ export const phpLibrary: Knowledge = {
       return own.is === 'function' ? tracer.call(own, [], module) : value
     },
     ...each(
-      'array_values array_unique array_reverse collect iterator_to_array',
+      'array_unique array_reverse collect iterator_to_array',
       (({ args }) => args[0] ?? unknown) as Native,
     ),
+    array_values: ({ args }) => withoutKeys(args[0]),
     // `json_decode($request->input('options'))`: a part of a request that has to be decoded is a text.
     json_decode: ({ args: [value = unknown] }) => {
       const one = oneOf(value)
+      // `json_decode(file_get_contents($path))`
+      if (one.is === 'shaped' && one.schema.type === 'string') return unknown
       if (one.is !== 'input' || !one.input.isPart) return value
       one.input.becomes(string)
       return unknown

@@ -1,5 +1,5 @@
 import { type JsonObject, listOf, recordOf } from '../../base/record'
-import { type Expression, named as namedType, type TypeCode } from '../code'
+import { type Expression, type FunctionCode, named as namedType, type TypeCode } from '../code'
 import { becomes, entriesOf } from '../program/builtins'
 import { basicSchema } from '../program/holding'
 import {
@@ -204,13 +204,43 @@ const madeField = ({ self, named, args, tracer, module }: Call): Value => {
   return { ...object([...inOrder, ...named]), type: instanceOf(type).typed }
 }
 
+/** `def __init__(self, *args, allow_none=True, **kwargs)` */
+function withUsual({ tracer, self = unknown, module, named }: Call): ReadonlyMap<string, Value> {
+  const maker = oneOf(tracer.member(self, '__init__', module))
+  const told = maker.is === 'function' ? maker.code.parameters : []
+  const usual = told.flatMap(({ name, value }): [string, Value][] =>
+    /^(?:allow_n(?:one|ull)|required)$/.test(name) && value?.is === 'constant' ? [[name, value]] : [],
+  )
+  return new Map([...usual, ...named])
+}
+
+/** `def _serialize(self, value, attr, obj)` */
+function ownMarshmallow(
+  call: Call,
+  usual: Native,
+  shown: Located<'function'>,
+  taken: Value | undefined,
+): Value | undefined {
+  const { tracer, module } = call
+  const schemas = schemasOf(tracer)
+  const written = schemas.ofValue(tracer.call(shown, [stored], module))
+  const base = usual(call)
+  const taking = Shape.in(base)?.schema ?? {}
+  if (isEmpty(written) || written.type === 'null' || written.type === taking.type) return base
+  const asked = taken?.is === 'function' && isEmpty(taking) ? open : taking
+  return field(withSent(written, asked), false)(call)
+}
+
 export const ownField =
   (usual: Native, isNeeded: boolean): Native =>
-  (call) => {
+  (said) => {
+    const call = { ...said, named: withUsual(said) }
     const { tracer, self = unknown, module, named } = call
-    const [shown, taken] = ['to_representation', 'to_internal_value'].map((name) =>
-      oneOf(tracer.member(self, name, module)),
-    )
+    const [[shown, taken], [serialize, deserialize]] = [
+      ['to_representation', 'to_internal_value'],
+      ['_serialize', '_deserialize'],
+    ].map((names) => names.map((name) => oneOf(tracer.member(self, name, module)))) as [Value[], Value[]]
+    if (serialize?.is === 'function') return ownMarshmallow(call, usual, serialize, deserialize)
     const type = oneOf(self)
     const documented = type.is === 'type' && documentedField(tracer, type.code.marks, type.module)
     if (shown?.is !== 'function') return documented ? field(documented, isNeeded)(call) : usual(call)
@@ -357,6 +387,13 @@ function throughSource(tracer: Tracing, model: Value, value: Expression | undefi
   return isEmpty(schema) || schema.type === 'null' ? { 'x-discovery-incomplete': ['type'] } : schema
 }
 
+const methodIn = (type: Located<'type'>, code: FunctionCode): Value => ({
+  is: 'function',
+  code,
+  scope: type.module.scope,
+  self: instanceOf(type),
+})
+
 /** `depth = 1` shows all of a thing where else its key would stand. */
 function shownWhole(tracer: Tracing, model: Value, name: string): JsonObject | undefined {
   const field = model.is === 'type' ? model.code.fields.find((one) => one.name === name)?.value : undefined
@@ -379,7 +416,14 @@ export const modelSerializer: Derived = (type, own, tracer) => {
   const schemas = schemasOf(tracer)
   const source = schemas.resolved(schemas.ofValue(said('model')))
   const listed = (name: string) => itemsOf(said(name)).flatMap((one) => plainTextOf(one) ?? [])
-  const [names, excluded, readOnly] = [listed('fields'), listed('exclude'), listed('read_only_fields')]
+  const chooses = type.code.methods.find(({ name }) => name === 'get_field_names')
+  const chosen = chooses && itemsOf(tracer.call(methodIn(type, chooses), [], type.module)).map(plainTextOf)
+  const picked = (chosen ?? []).flatMap((one) => one ?? [])
+  const [names, excluded, readOnly] = [
+    picked.length > 0 ? picked : listed('fields'),
+    listed('exclude'),
+    listed('read_only_fields'),
+  ]
   const declared = recordOf(own.properties)
   const all = recordOf(source.properties)
   const extra = membersOf(said('extra_kwargs'))
@@ -454,7 +498,10 @@ export const modelSerializer: Derived = (type, own, tracer) => {
     (name) => isNeeded(name) && !recordOf(properties[name]).readOnly,
   )
   // Without the model, its other fields are unknown.
-  const isOpen = said('model') !== undefined && names.length === 0 && Object.keys(all).length === 0
+  const isOpen =
+    (said('model') !== undefined && names.length === 0 && Object.keys(all).length === 0) ||
+    // `def get_field_names(self, …): if self.context.get('whole'): fields += more`
+    (chooses !== undefined && (picked.length === 0 || /"is":"ways"/.test(JSON.stringify(chooses.body))))
   return {
     type: 'object',
     properties,
@@ -491,6 +538,11 @@ const dictionary: Native = ({ args, named }) => {
   // `dict(by_owner)` is a copy.
   const copied = oneOf(args[0])
   if (copied.is === 'object' && copied.each && named.size === 0) return { ...copied }
+  // `dict(serializer.data)`
+  const isMade = /^(?:shaped|instance)$/.test(copied.is) || Shape.in(copied) !== undefined
+  if (isMade && named.size === 0) return args[0]!
+  if (args[0] && (isMade || !isKnown(copied)))
+    return { ...object([...named]), ...(isMade && { like: [copied] }), open: !isMade } as Value
   const pairs = membersOf(args[0]).size > 0 ? [...membersOf(args[0])] : pairsIn(args[0])
   const others = itemsOf(args[0]).flatMap((pair) => (isUnnamed(pair) ? [pair.items[1]] : []))
   const made = object([...pairs, ...named])
@@ -595,6 +647,22 @@ const schemaFor = (call: Call): JsonObject => {
   const schema = schemaOfMade(self) ?? schemasOf(call.tracer).ofValue(self)
   const isMany = isTrue(made?.get('many')) || isTrue(call.named.get('many'))
   return isMany ? { type: 'array', items: schema } : schema
+}
+
+/** `filters.load(request.args)` tells each parameter by its name. */
+function loaded(call: Call): Value {
+  const sent = oneOf(call.args[0])
+  const schema = schemaFor(call)
+  if (sent.is !== 'input' || !sent.input.usual) return checked(sent, schema)
+  const schemas = schemasOf(call.tracer)
+  const whole = schemas.resolved(schema)
+  // A hook makes objects of `?kind=sms&kind=email`, as a query has none.
+  const plain = Object.entries(recordOf(whole.properties)).map(([name, one]): [string, JsonObject] => {
+    const { items, ...said } = recordOf(one)
+    const isOfObjects = Boolean(recordOf(schemas.resolved(recordOf(items))).properties)
+    return [name, isOfObjects ? { ...said, items: { type: 'string' } } : recordOf(one)]
+  })
+  return checked(sent, { ...whole, properties: Object.fromEntries(plain) })
 }
 
 /** Data that was sent has no more than that; things of the program have all fields. */
@@ -788,6 +856,8 @@ export const pythonLibrary: Knowledge = {
     ...methodsOf(
       [
         ...['marshmallow.fields', 'webargs.fields', 'apiflask.fields', 'flask_marshmallow.fields', 'ma'],
+        // `from flask_marshmallow.fields import fields`
+        'flask_marshmallow.fields.fields',
         ...['flask_restx.fields', 'flask_restplus.fields', 'flask_restful.fields'],
       ],
       fields(false),
@@ -809,7 +879,12 @@ export const pythonLibrary: Knowledge = {
     ...methodsOf(
       [madeSchema, 'marshmallow.Schema', 'flask_marshmallow.Marshmallow().Schema', ...autoSchemas],
       {
-        load: (call) => checked(call.args[0], schemaFor(call)),
+        load: loaded,
+        // What it returns are messages, by the names of fields.
+        validate: (call) => {
+          loaded(call)
+          return shaped({ type: 'object' })
+        },
         dump: (call) => shapeValue(dumped, new Shape(dumpedBy(call))),
         jsonify: (call) => shaped(schemaFor(call)),
       },

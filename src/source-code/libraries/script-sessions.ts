@@ -3,6 +3,8 @@ import type { Knowledge, Native, Tracing } from '../program/natives'
 import { Noted, once } from '../program/once'
 import {
   Input,
+  isFalse,
+  isTrue,
   type Located,
   membersOf,
   oneOf,
@@ -16,6 +18,7 @@ import { personAsked } from '../sign-in/anonymous-requests'
 import { signInBy, signInWithCookie, signInWithHeader } from '../sign-in/sign-ins'
 import { isTestFile } from '../test-files'
 import { each } from '../types/basics'
+import { tokenPlaces, tokenWays } from './token-places'
 
 // Who has signed in is known by a cookie, whose name packages have a word for unless the program says another.
 
@@ -86,8 +89,8 @@ const byPassword = /local|log_?in|password|ldap/i
 
 interface Strategy {
   path: string
-  /** The header that it reads, where the program says that. */
-  header?: string | undefined
+  /** Where it looks, as the program says. */
+  ways: readonly SignIn[]
 }
 
 /** `passport.use('staff', new JwtStrategy(…))` */
@@ -98,18 +101,18 @@ export const knowsTokens = (tracer: Pick<Tracing, 'found'>): boolean =>
   [...strategies(tracer).values()].some(({ path }) => /^passport-(?:jwt|http)/.test(path))
 
 /** What a strategy asks for; `password` where people come to sign in, with that or from elsewhere. */
-export function strategyNamed(tracer: Tracing, name: string): SignIn | 'password' | undefined {
+export function strategyNamed(tracer: Tracing, name: string): readonly SignIn[] | 'password' {
   const all = strategies(tracer)
   // One that has no other name is called like its package: `localapikey`.
   const own = all.get(name) ?? [...all.values()].find(({ path }) => path.split(/[-.]/)[1] === name)
   const path = own?.path ?? ''
+  if (own && own.ways.length > 0) return own.ways
   if (/jwt|bearer/i.test(name) || /^passport-(?:jwt|http-bearer)\b/.test(path)) {
     const cookie = tokenCookie(tracer)
-    return cookie ? signInWithCookie(cookie) : signInBy('bearerAuth')
+    return [cookie ? signInWithCookie(cookie) : signInBy('bearerAuth')]
   }
-  if (name === 'basic' || /^passport-http\b/.test(path)) return signInBy('basicAuth')
-  if (own?.header) return signInWithHeader(own.header)
-  return /key/i.test(name) || !comesFirst.test(`${name} ${path}`) ? undefined : 'password'
+  if (name === 'basic' || /^passport-http\b/.test(path)) return [signInBy('basicAuth')]
+  return /key/i.test(name) || !comesFirst.test(`${name} ${path}`) ? [] : 'password'
 }
 
 /** `jwtFromRequest: (request) => request.cookies.token`, where no strategy looks at a header */
@@ -135,16 +138,20 @@ export function noteTokenCookie({ tracer, contract }: { tracer: Tracing; contrac
   contract.signedInWith('cookie', cookie)
 }
 
+/** `passport.authenticate('jwt')`: which strategy that is may be said later. */
+export const namedStrategies = 'passport.authenticate.named'
+
 /** `jwt({ secret, passthrough: true })` only reads a token, and lets requests without one pass. */
 const readsTokens =
   (path: string): Native =>
-  ({ args }) => {
+  ({ tracer, args }) => {
     const said = membersOf(args[0])
     const isLenient =
-      isConstant(said.get('passthrough'), true) || isConstant(said.get('credentialsRequired'), false)
-    return isLenient ? outside(lenientToken, { data: args }) : outside(`${path}()`, { args })
+      isTrue(said.get('passthrough')) ||
+      ['credentialsRequired', 'authRequired'].some((name) => isFalse(said.get(name)))
+    const ways = tokenWays(tracer, args[0], path === 'koa-jwt')
+    return outside(isLenient ? lenientToken : 'sign-in', { data: ways })
   }
-const isConstant = (one: Value | undefined, value: boolean) => one?.is === 'constant' && one.value === value
 /** Middleware that reads a token if there is one. */
 export const lenientToken = 'optional.bearer'
 
@@ -154,7 +161,10 @@ const redirecting = 'redirects'
 export const sessionLibrary: Knowledge = {
   calls: {
     ...Object.fromEntries(
-      ['koa-jwt', 'express-jwt', 'express-jwt.expressjwt'].map((path) => [path, readsTokens(path)]),
+      ['koa-jwt', 'express-jwt', 'express-jwt.expressjwt', 'express-oauth2-jwt-bearer.auth'].map((path) => [
+        path,
+        readsTokens(path),
+      ]),
     ),
     [lenientToken]: ({ tracer, args, module }) => {
       tracer.contract.lookedAt += 'Bearer\n'
@@ -165,9 +175,10 @@ export const sessionLibrary: Knowledge = {
       if (strategy.is !== 'outside') return self
       // Each has a name of its own, unless the program says another.
       const name = args.length > 1 ? textOf(args[0]!) : strategy.path
-      const options = [...membersOf(strategy.args?.[0])]
-      const header = options.find(([option]) => /header(?:name)?$/i.test(option))?.[1]
-      if (name) strategies(tracer).set(name, { path: strategy.path, header: plainTextOf(header) })
+      const options = membersOf(strategy.args?.[0])
+      const header = plainTextOf([...options].find(([option]) => /header(?:name)?$/i.test(option))?.[1])
+      const ways = header ? [signInWithHeader(header)] : tokenPlaces(tracer, options.get('jwtFromRequest'))
+      if (name) strategies(tracer).set(name, { path: strategy.path, ways })
       return self
     }) as Native),
     // It only reads a session.
@@ -181,13 +192,11 @@ export const sessionLibrary: Knowledge = {
         tracer.contract.reply({ status: '302' })
       return unknown
     },
-    'passport.authenticate.named': ({ tracer, data }) => {
-      const ways = (data as (string | undefined)[]).map(
-        (one) => strategies(tracer).get(one ?? '')?.path ?? '',
-      )
-      if (ways.every((one) => /passport-(?:jwt|http-bearer)\b/.test(one)))
-        tracer.contract.signedIn('bearerAuth')
-      else if (ways.every((one) => /passport-http\b/.test(one))) tracer.contract.signedIn('basicAuth')
+    [namedStrategies]: ({ tracer, data }) => {
+      for (const name of data as (string | undefined)[]) {
+        const ways = strategyNamed(tracer, name ?? '')
+        if (ways !== 'password') for (const one of ways) tracer.contract.signedInBy(one)
+      }
       return unknown
     },
     ...each(passports, (({ tracer, args, module }) => {
@@ -196,15 +205,12 @@ export const sessionLibrary: Knowledge = {
       if (strategies.includes('session')) return outside('passport.session', { data: args })
       if (strategies.some((one) => /session/i.test(one ?? '')))
         return outside('passport.authenticate()', { args })
-      const how = strategies.some((one) => /jwt|bearer/i.test(one ?? ''))
-        ? 'bearerAuth'
-        : strategies.includes('basic')
-          ? 'basicAuth'
-          : undefined
+      const isToken = strategies.some((one) => /jwt|bearer/i.test(one ?? ''))
+      const isKnown = isToken || strategies.includes('basic')
       // `passport.authenticate('jwt', (error, user) => …)`: the function decides which requests pass.
       const decides = oneOf(args.at(-1))
       if (decides.is === 'function') {
-        if (how) tracer.contract.lookedAt += how === 'bearerAuth' ? 'Bearer\n' : 'Basic\n'
+        if (isKnown) tracer.contract.lookedAt += isToken ? 'Bearer\n' : 'Basic\n'
         tracer.call(
           decides,
           [{ is: 'constant', value: null, isSure: true }, personAsked(tracer) ?? unknown, unknown],
@@ -213,14 +219,10 @@ export const sessionLibrary: Knowledge = {
         return outside('passport.decided')
       }
       // Which it is may be said later.
-      if (!how && !strategies.every((one) => one && comesFirst.test(one)))
-        return outside('passport.authenticate.named', { data: strategies })
+      if (isKnown || !strategies.every((one) => one && comesFirst.test(one)))
+        return outside(namedStrategies, { data: strategies })
       const isLeading = [...membersOf(oneOf(args[1])).keys()].some((one) => /redirect/i.test(one))
-      if (!how)
-        return outside(providerSignIn, { data: isLeading ? [...strategies, redirecting] : strategies })
-      // It may be called while a request is answered, or stand before a handler.
-      tracer.contract.signedIn(how)
-      return outside('sign-in', { data: how })
+      return outside(providerSignIn, { data: isLeading ? [...strategies, redirecting] : strategies })
     }) as Native),
     ...Object.fromEntries(Object.entries(cookies).map(([path, cookie]) => [path, noted(path, cookie)])),
     ...Object.fromEntries(
@@ -228,6 +230,9 @@ export const sessionLibrary: Knowledge = {
         path,
         ({ tracer, args }) => {
           if (path.startsWith('next-auth')) noteSessionCookie(tracer, 'next-auth.session-token')
+          // `export const POST = auth(async (request) => …)`: that one looks at `request.auth`.
+          const handler = oneOf(args[0])
+          if (handler.is === 'function') return handler
           const session = sessionAsked(tracer, outside(`${path}()`, { args }))
           if (session?.is === 'input') session.input.isAbsent = true
           return session

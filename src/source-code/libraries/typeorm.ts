@@ -115,9 +115,9 @@ const found = (properties: JsonObject, optional: readonly string[] = []): Native
   return () => shaped({ type: 'object', properties, required })
 }
 const raw = { type: 'array', items: anything }
-const changed = found({ generatedMaps: raw, raw, affected: integer }, ['affected'])
+const changed = found({ generatedMaps: raw, raw, affected: integer })
 const inserted = found({ identifiers: raw, generatedMaps: raw, raw })
-const removed = found({ raw, affected: { type: ['integer', 'null'] } }, ['affected'])
+const removed = found({ raw, affected: { type: ['integer', 'null'] } })
 
 /** What comes with the request is told by the columns that keep it, whatever the answer is. */
 const telling =

@@ -1,6 +1,6 @@
 import type { JsonObject } from '../../base/record'
 import { each } from '../types/basics'
-import type { signIns } from './contract'
+import { waysIn } from './contract'
 import { type Call, type Knowledge, methodsOf, type Native } from './natives'
 import {
   addTo,
@@ -362,13 +362,17 @@ export const builtins: Knowledge = {
         if (name === undefined) return list([{ is: 'input', input: one.input.any }], true)
         const input = one.input.get(name)
         input.schema = { type: 'array', items: { type: 'string' } }
-        return list([{ is: 'input', input }], true)
+        return list([shaped({ type: 'string' })], true)
       }),
       // A part of it may be a number, and all of it is a text still.
       split: (call) => {
         ofText(call)
         return list(
-          [call.module.language === 'python' ? shaped({ type: 'string' }) : (call.self ?? unknown)],
+          [
+            /^(?:python|java)$/.test(call.module.language)
+              ? shaped({ type: 'string' })
+              : (call.self ?? unknown),
+          ],
           true,
         )
       },
@@ -439,7 +443,7 @@ export const builtins: Knowledge = {
     }) as Native),
     // `(c, next) => jwt({ secret })(c, next)`: a guard that is only made when the request comes.
     'sign-in': ({ tracer, data }) => {
-      tracer.contract.signedIn(data as keyof typeof signIns)
+      for (const one of waysIn(data)) tracer.contract.signedInBy(one)
       return unknown
     },
   },

@@ -32,6 +32,7 @@ import {
   sizeOf,
   type Typed,
   textOf,
+  texts,
   typedIn,
   unknown,
   unset,
@@ -780,7 +781,7 @@ export class Calls {
       !usual &&
       scope.module.language === 'javascript'
     if (isLeftOut && this.tracer.contract.isAnswering) value = unset
-    if (!isKnown(value)) value = this.tracer.given(parameter.marks, scope.module) ?? value
+    if (!isKnown(value)) value = this.tracer.given(parameter.marks, scope.module, parameter.type) ?? value
     // `<T> Response answer(Optional<T> found)`, `answer(Page<?> cars)`: the argument says more than the type of the parameter.
     const isOpen =
       type &&
@@ -887,7 +888,14 @@ export class Calls {
     // Some packages make something of their own of the types that build on theirs.
     const special = this.#madeAbove(to.code, to.module, { ...call, self: to })
     if (special) return special
-    const typed: Typed = { type: { is: 'named', name: to.code.name, of: [] }, module: to.module }
+    // `new Page<Car>()`
+    const held = to.module.language === 'csharp' && call.types.length === to.code.parameters.length
+    const bound = new Map(held ? to.code.parameters.map((name, at) => [name, call.types[at]!]) : [])
+    const typed: Typed = {
+      type: { is: 'named', name: to.code.name, of: [] },
+      module: to.module,
+      ...(bound.size > 0 && { bound }),
+    }
     const isScript = to.module.language === 'javascript'
     const like = isScript ? [this.members.of(to, 'prototype', to.module)] : []
     const { doubts } = this.tracer
@@ -1083,7 +1091,14 @@ const isText = (type: Type | undefined): boolean =>
 /** Only `nil` itself equals that as an `any` of Go, not a pointer that leads nowhere. */
 const isSurelyThere = (value: Value | undefined): boolean =>
   value !== undefined &&
-  allOf(value).every((one) => /^(?:instance|object|list|text|shaped)$/.test(one.is) || isBoolean(one))
+  allOf(value).every(
+    (one) => (/^(?:instance|object|list|text|shaped)$/.test(one.is) && !mayBeError(one)) || isBoolean(one),
+  )
+
+/** `func find() (car *Car, err error)`: there may be none. */
+const mayBeError = (one: Value): boolean =>
+  (one.is === 'shaped' && one.schema === texts) ||
+  (one.is === 'instance' && one.typed.type.is === 'named' && one.typed.type.name === 'error')
 const isBoolean = (one: Value) => one.is === 'constant' && typeof one.value === 'boolean'
 
 const meant = (value: Value): Value =>

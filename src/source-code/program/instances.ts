@@ -132,7 +132,9 @@ export class Instances {
       // `let car: Car = found.into()`, `let cars: Vec<Car> = rows.map(Into::into).collect()`
       const isOption = one.is === 'outside' && one.path === 'Option' && !one.data
       const isOpen = one.is === 'list' && one.items.length > 0 && !one.items.some(isKnown)
-      const made = isOption || isOpen ? this.of(typed) : unknown
+      // `let user: Option<User> = query("…").fetch_optional(&pool).await?`
+      const isCall = one.is === 'outside' && one.data === undefined && one.path.endsWith('()')
+      const made = isOption || isOpen || (isCall && this.#isOwn(typed)) ? this.of(typed) : unknown
       if (isKnown(made)) return made
       // `-> Option<Value>` may be any JSON: what the function makes says more.
       if (one.is === 'object' && saysJson(typed.type)) return value ?? unknown
@@ -191,7 +193,7 @@ export class Instances {
     if (value && made.is === 'unknown') return isUnset ? unknown : value
     // `Optional<?>` and `T` say less than what is there.
     const isT =
-      made.is === 'outside' && parameter.test(made.path) && /java|csharp/.test(typed.module.language)
+      made.is === 'outside' && parameter.test(made.path) && /java|csharp|rust/.test(typed.module.language)
     // So does `Record<string, any>`.
     const isAnyMap = made.is === 'object' && made.members.size === 0 && isAnyValue(made.each)
     // In PHP, `: JsonResource` says less than one of the program's own, and so does the `@return Response` above most.
@@ -268,6 +270,13 @@ export class Instances {
       .every((row) => row.is === 'instance' && this.#isWithin({ ...typed, type }, row.typed))
   }
 
+  /** Whether it is a type of the program, or one of a package that holds such. */
+  #isOwn(typed: Typed, depth = 0): boolean {
+    const meaning = this.tracer.meanings.of(typed)
+    if (meaning.is === 'foreign') return depth < 3 && meaning.of.some((one) => this.#isOwn(one, depth + 1))
+    return meaning.is === 'defined'
+  }
+
   /** Whether the other is of that class, or in PHP of one that builds on it. */
   #isWithin(one: Typed, other: Typed, depth = 0): boolean {
     const [own, its] = [this.tracer.meanings.of(one), this.tracer.meanings.of(other)]
@@ -333,7 +342,12 @@ export class Instances {
     const meaning = this.tracer.meanings.of(typed)
     if (meaning.is === 'defined') {
       const { code, module, bound } = meaning
-      const given = this.tracer.given(code.marks, module, { is: 'type', code, module, statics: new Map() })
+      const given = this.tracer.given(code.marks, module, undefined, {
+        is: 'type',
+        code,
+        module,
+        statics: new Map(),
+      })
       if (given) return given
       const router = routerLike(code, module)
       if (router) return router

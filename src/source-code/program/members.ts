@@ -256,7 +256,7 @@ export class Members {
         if (isUndefined(value)) return value
         const path = `${value.is}.${name}`
         // `path.length()` is a method in Java, `orders.count()` in Python.
-        const isMethod = isCalled && /^(?:java|python)$/.test(module.language) && this.calls.has(path)
+        const isMethod = isCalled && /^(?:java|python|csharp)$/.test(module.language) && this.calls.has(path)
         const known = isMethod ? undefined : this.properties.get(path)?.(value, this.tracer, name)
         return known ?? outside(path, { self: value })
       }
@@ -412,7 +412,7 @@ export class Members {
     if (meaning.is === 'form') {
       const fields = meaning.type.is === 'object' ? meaning.type.fields : []
       const field = fields.find((one) => one.name === name)
-      const given = field && this.tracer.given(field.marks, meaning.typed.module)
+      const given = field && this.tracer.given(field.marks, meaning.typed.module, field.type)
       return given ?? (field?.type ? this.tracer.instance({ ...meaning.typed, type: field.type }) : undefined)
     }
     return meaning.is === 'defined' ? this.#defined(meaning, value, name, module) : undefined
@@ -587,7 +587,7 @@ export class Members {
       self.statics.set(field.name, value)
       return value
     }
-    const given = this.tracer.given(field.marks, module) ?? this.#usual(field, self, module)
+    const given = this.tracer.given(field.marks, module, field.type) ?? this.#usual(field, self, module)
     if (given) return given
     if (field.type) {
       const typed = this.tracer.instance({ type: field.type, module, bound })

@@ -3,7 +3,7 @@ import { type Expression, type Import, named, type SourceCode, type Statement, t
 import { packageName } from '../languages/go'
 import type { LanguageId } from '../languages/languages'
 import { valueOfData } from './data'
-import { isInReach } from './links/csharp'
+import { isInReach, nearestFirst } from './links/csharp'
 import { goFiles, goFolder } from './links/go'
 import { ScriptPaths } from './links/javascript'
 import { nuxtFolder } from './links/nuxt'
@@ -603,7 +603,9 @@ export class Names {
     isRight: (space: string, path: string) => boolean,
   ): Located<'type'> | undefined {
     let inner: Located<'type'> | undefined
-    for (const other of this.program.defining(module.language, name.replace(/`\d+$/, ''))) {
+    const all = this.program.defining(module.language, name.replace(/`\d+$/, ''))
+    // Programs of one solution may each have a type of that name.
+    for (const other of module.language === 'csharp' ? nearestFirst(this.program, module.path, all) : all) {
       const type = isRight(other.code.space, other.path) ? typeIn(other, name) : undefined
       // In Java, a class within another one has a longer name.
       const isInner = module.language === 'java' && !other.code.body.some(declares(type))

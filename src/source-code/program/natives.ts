@@ -1,5 +1,5 @@
 import type { JsonObject } from '../../base/record'
-import type { Expression, Mark } from '../code'
+import type { Expression, Mark, Type } from '../code'
 import type { Contract } from './contract'
 import type { Meanings } from './meanings'
 import type { Names } from './names'
@@ -26,8 +26,8 @@ export interface Tracing {
   derived(base: string): Derived | undefined
   /** The schema of a package's type, as this program uses it. */
   described(type: string, of?: readonly Typed[]): JsonObject | undefined
-  /** The value that a framework injects where one of these annotations asks for it. */
-  given(marks: readonly Mark[], module: Module, type?: Located<'type'>): Value | undefined
+  /** The value that a framework injects where one of these annotations asks for it, into something of a declared type. */
+  given(marks: readonly Mark[], module: Module, declared?: Type, type?: Located<'type'>): Value | undefined
   /** Whether all that led here surely happens. */
   readonly isCertain: boolean
   /** How many ways lead here that may not be taken. */
@@ -85,7 +85,13 @@ export type Property = (self: Value, tracer: Tracing, name: string) => Value | u
 export type Derived = (type: Located<'type'>, own: JsonObject, tracer: Tracing) => JsonObject
 
 /** What a framework hands over where code asks for it by a mark: `@Value("${api.base}")`, or a thing of a marked type. */
-export type Given = (mark: Mark, tracer: Tracing, module: Module, type?: Located<'type'>) => Value | undefined
+export type Given = (
+  mark: Mark,
+  tracer: Tracing,
+  module: Module,
+  declared: Type | undefined,
+  type?: Located<'type'>,
+) => Value | undefined
 
 /** What is known of packages: their functions, methods and properties, as `express.Router.get`. */
 export interface Knowledge {

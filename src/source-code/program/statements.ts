@@ -831,6 +831,39 @@ export class Statements {
     }
   }
 
+  /**
+   * PHP: `$days[$date] = 0`, where only the running program knows the keys: all hold the like. With a counter for its
+   * key, it is a list.
+   */
+  #keyed(
+    to: Extract<Expression, { is: 'item' }>,
+    at: Value,
+    owner: Value,
+    value: Value,
+    { isNew, isBegun }: { isNew: boolean; isBegun: boolean },
+    scope: Scope,
+  ): boolean {
+    const isCounter = to.at.is === 'name' && /^(?:i|j|n|idx|index|count(?:er)?)$/i.test(to.at.name)
+    // `$all[] = $one`
+    if (to.at.is === 'other' || isCounter || at.is === 'constant') return false
+    const isText = at.is === 'text' || (at.is === 'shaped' && at.schema.type === 'string')
+    if (isNew) {
+      const made: Value = { ...object([]), each: value }
+      if (isBegun) this.#way.begun.add(made)
+      this.#way.made.add(made)
+      // `foreach ($rows as $key => $row) { $all[$key] = … }` may go through a list.
+      const isMap = isText || to.at.is !== 'name'
+      this.assign(to.of, isMap ? made : eitherOf([list([value], true), made]), scope)
+      return true
+    }
+    // What isn't known of one of them isn't known of any.
+    if (owner.is === 'list') return owner.items.some((one) => !isKnown(one))
+    if (owner.is !== 'object' || owner.members.size > 0 || owner.like) return false
+    if (!owner.each || isKnown(owner.each))
+      owner.each = isKnown(value) ? eitherOf([owner.each, value]) : value
+    return true
+  }
+
   assign(to: Expression, value: Value, scope: Scope): void {
     if (to.is === 'typed') this.assign(to.of, value, scope)
     if (to.is === 'name') {
@@ -876,22 +909,8 @@ export class Statements {
       this.assign(to.of, made, scope)
       return
     }
-    // `$days[$date] = 0`: whatever the texts are that it is known by, all hold the like.
-    const one = oneOf(at)
-    const isText =
-      one.is === 'shaped' ? one.schema.type === 'string' : one.is === 'text' && name === undefined
-    if (scope.module.language === 'php' && to.is === 'item' && name === undefined && isText) {
-      if (isNew) {
-        const made: Value = { ...object([]), each: value }
-        if (isBegun) this.#way.begun.add(made)
-        this.#way.made.add(made)
-        this.assign(to.of, made, scope)
-        return
-      }
-      if (owner.is === 'object' && owner.members.size === 0 && !owner.like) {
-        owner.each = owner.each ? eitherOf([owner.each, value]) : value
-        return
-      }
+    if (scope.module.language === 'php' && to.is === 'item' && name === undefined) {
+      if (this.#keyed(to, oneOf(at), owner, value, { isNew, isBegun }, scope)) return
     }
     // `$order->count = $request->input('count')`: it is what the model has there.
     const kept =

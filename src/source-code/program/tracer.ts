@@ -1,6 +1,14 @@
 import { errorText } from '../../base/error-text'
 import { isRecord, type JsonObject } from '../../base/record'
-import { type Expression, type FunctionCode, type Mark, named, type Pattern, type Statement } from '../code'
+import {
+  type Expression,
+  type FunctionCode,
+  type Mark,
+  named,
+  type Pattern,
+  type Statement,
+  type Type,
+} from '../code'
 import { Calls } from './calls'
 import { Contract } from './contract'
 import { Expressions } from './expressions'
@@ -121,9 +129,9 @@ export class Tracer implements Following {
     return this.#types.get(type)?.(this, of)
   }
 
-  given(marks: readonly Mark[], module: Module, type?: Located<'type'>): Value | undefined {
+  given(marks: readonly Mark[], module: Module, declared?: Type, type?: Located<'type'>): Value | undefined {
     for (const mark of marks) {
-      const value = this.#given.get(mark.name)?.(mark, this, module, type)
+      const value = this.#given.get(mark.name)?.(mark, this, module, declared, type)
       if (value) return value
     }
     return undefined

@@ -131,7 +131,8 @@ export class Input {
       this.schema = undefined
       return
     }
-    if (!this.schema || this.schema.type === 'string') {
+    const isCounted = this.schema?.type === 'number' && schema.type === 'integer'
+    if (!this.schema || this.schema.type === 'string' || isCounted) {
       const { type: _, ...limits } = this.schema ?? {}
       this.schema = { ...schema, ...limits }
     }

@@ -6,8 +6,8 @@ import type { Tracing } from '../program/natives'
 import type { Thing } from '../sign-in/anonymous/things'
 import type { Incomplete } from '../sign-in/anonymous/way'
 import {
+  beside,
   type Chain,
-  decorated,
   handlers,
   type Outcome,
   type Outcomes,
@@ -65,7 +65,7 @@ export function noteNeeded(tracer: Tracing, contract: Contract, path: string): v
   const { typed } = contract.body
   const fields = (typed && fieldsIn(tracer.meanings.of(typed))) ?? []
   noteCredentials(contract, path, fields)
-  for (const one of [handlers.get(contract), decorated.get(contract)])
+  for (const one of [handlers.get(contract), ...(beside.get(contract) ?? [])])
     if (one) noteWithout(tracer, contract, one, fields)
 }
 

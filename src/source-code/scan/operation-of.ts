@@ -180,7 +180,10 @@ function inputParameters(
       return []
     }
     const schema = schemas.ofInput(one)
-    return [withDescription({ name, in: place, required: one.required === true, schema })]
+    // `?filter[town]=Delft`
+    const isObject = place === 'query' && schemas.resolved(schema).type === 'object'
+    const style = isObject && { style: 'deepObject', explode: true }
+    return [withDescription({ name, in: place, required: one.required === true, schema, ...style })]
   })
   if (said) {
     const required = new Set(askedIn(said))
@@ -189,7 +192,7 @@ function inputParameters(
     for (const [name, property] of properties) {
       note(gap, isEmpty(property))
       // `start || end ? between(query) : 'today'`, whatever the type of all parameters says
-      const isNeeded = required.has(name) && input.members.get(name)?.required !== false
+      const isNeeded = input.members.get(name)?.required ?? required.has(name)
       parameters.push(withDescription({ name, in: place, required: isNeeded, schema: recordOf(property) }))
     }
   } else {

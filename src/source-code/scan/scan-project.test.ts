@@ -562,8 +562,12 @@ class Store { String all() { return SecurityContextHolder.getContext().getAuthen
     'Shop.java',
     `
 import jakarta.ws.rs.*;
-class Tokens implements ContainerRequestFilter {
-  public void filter(ContainerRequestContext context) { context.abortWith(Response.status(Response.Status.UNAUTHORIZED).build()); }
+@Provider class Tokens implements ContainerRequestFilter {
+  @Context private ResourceInfo asked;
+  public void filter(ContainerRequestContext context) {
+    if (asked.getResourceMethod().isAnnotationPresent(PermitAll.class)) return;
+    context.abortWith(Response.status(Response.Status.UNAUTHORIZED).build());
+  }
 }
 @Path("/") class Shop {
   @GET @Path("alerts") public String all() { return "a"; }

@@ -582,7 +582,7 @@ class Findings {
       added,
       words: words.join('\n'),
       isHidden: isHidden(found, contract),
-      isGuarded: isGuarded(found, contract),
+      isGuarded: isGuarded(found),
       isAhead: () => found.later.some((one) => asksPeople(tracer, one)),
       isOpen: contract.isOpen,
       isUnmarked: contract.isUnmarked,

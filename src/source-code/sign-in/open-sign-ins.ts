@@ -61,19 +61,19 @@ const checksToken = /\bverify\w*\(\s*\w*token/i
 
 /** Functions that check a signature in the request: `checkTelegramAuth(initData)`. */
 export const checksSignature =
-  /^(?!.*(?:limit|timeout))[\w.]*(?:check|verif\w*|validat\w*|require|ensure|assert)_?\w*(?:auth(?!or(?!i[sz]))|signature|hmac|init_?data)\w*$/im
+  /^(?!.*(?:limit|timeout|requires?_?no_?auth))[\w.]*(?:check|verif\w*|validat\w*|require|ensure|assert)_?\w*(?:auth(?!or(?!i[sz]))|signature|hmac|init_?data)\w*$/im
 
 /** Routes that monitoring tools and crawlers read, but not `/orders/{id}/status`. */
 const isForMachines =
   /(?:\/(?:healthz?|ready|readyz|livez?|ping|version|metrics|robots\.txt|favicon\.ico)|^(?:\/(?:api|v\d+|system))*\/status|\/\.?well-known\/.*|health[-_]?(?:checks?|status|info))\/?$/i
 
 /** Whether a middleware that can't be read stands before an operation. */
-const isPreceded = ({ guards, route }: FoundRoute, { isWatched }: Contract): boolean =>
-  isWatched || [...guards, ...route.handlers.slice(0, -1)].some((guard) => allOf(guard).some(isUnread))
+const isPreceded = ({ guards, route }: FoundRoute): boolean =>
+  [...guards, ...route.handlers.slice(0, -1)].some((guard) => allOf(guard).some(isUnread))
 
 /** Whether such middleware stands before an operation, or wraps its handler. */
-export const isGuarded = (found: FoundRoute, contract: Contract): boolean =>
-  isPreceded(found, contract) || isWrapped(oneOf(found.route.handlers.at(-1)))
+export const isGuarded = (found: FoundRoute): boolean =>
+  isPreceded(found) || isWrapped(oneOf(found.route.handlers.at(-1)))
 
 /** `keeper(list)`: an unknown wrapper may refuse a request before it calls the handler. */
 function isWrapped(answer: Value): boolean {
@@ -88,10 +88,7 @@ export function isHidden(found: FoundRoute, contract: Contract): boolean {
   const answer = oneOf(found.route.handlers.at(-1))
   const isForeign = answer.is === 'outside' && !answer.path.endsWith('()')
   return (
-    Boolean(found.isAdrift) ||
-    contract.isHandedOn ||
-    !(contract.isFollowed || isForeign) ||
-    isGuarded(found, contract)
+    Boolean(found.isAdrift) || contract.isHandedOn || !(contract.isFollowed || isForeign) || isGuarded(found)
   )
 }
 

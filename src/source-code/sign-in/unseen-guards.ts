@@ -16,7 +16,8 @@ const signsIn =
   /[/_-](?:log-?_?(?:in|out)|sign-?_?(?:in|up|out)|sessions?|forgot\w*|reset\w*|auth|callback|set-?up|init(?:iali[sz]e)?|bootstrap|tokens?|refresh)\/?$/i
 
 /** Pages, files and answers for machines are public in any program. */
-const isForAll = /^\/?$|health|\/(?:ping|version)$|[/_-]static\/|assets?\/|favicon|robots|well-known|\.\w+$/i
+const isForAll =
+  /^\/?$|health|\/(?:ping|version)$|[/_-]static\/|assets?\/|favicon|robots|well-known|\.[a-z]\w*$/i
 
 const changes = /^(?:POST|PUT|PATCH|DELETE)$/i
 

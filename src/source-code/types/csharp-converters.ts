@@ -37,6 +37,8 @@ export function writtenIn({ methods }: TypeCode): JsonObject | undefined {
   // A factory makes a converter for each type, mostly to change how these are read, not written.
   if (methods.some(({ name }) => name === 'CreateConverter')) return undefined
   const body = methods.find(({ name }) => name === 'Write' || name === 'WriteJson')?.body
+  // It leaves that to the one that writes choices by their names.
+  if (/"name":"\w*StringEnumConverter"/.test(JSON.stringify(body ?? ''))) return undefined
   const kinds = new Set<JsonObject>()
   for (const { name, args } of callsIn(body)) {
     const kind = kindOf(name, args)

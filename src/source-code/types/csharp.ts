@@ -115,19 +115,19 @@ const reasons = typed(reason)
 const failure = typed({ ...reason, reasons: { type: 'array', items: typed(reason) } })
 
 /** Answers have each of these, and requests bring what they like. */
-const written = (properties: Record<string, JsonObject>): JsonObject => ({
+export const allGiven = (properties: Record<string, JsonObject>): JsonObject => ({
   ...typed(properties),
   required: Object.keys(properties),
   ...withGiven(Object.keys(properties)),
 })
-const orNothing = (type: string, format?: string): JsonObject => ({
+export const orNothing = (type: string, format?: string): JsonObject => ({
   type: [type, 'null'],
   ...(format && { format }),
 })
 
 /** What ASP.NET keeps of the people who sign in. */
 const accounts: Record<string, JsonObject> = {
-  IdentityUser: written({
+  IdentityUser: allGiven({
     id: string,
     ...each('userName normalizedUserName email normalizedEmail', orNothing('string')),
     emailConfirmed: boolean,
@@ -137,11 +137,14 @@ const accounts: Record<string, JsonObject> = {
     lockoutEnabled: boolean,
     accessFailedCount: int32,
   }),
-  IdentityRole: written({ id: string, ...each('name normalizedName concurrencyStamp', orNothing('string')) }),
-  IdentityUserRole: written(each('userId roleId', string)),
-  IdentityResult: written({
+  IdentityRole: allGiven({
+    id: string,
+    ...each('name normalizedName concurrencyStamp', orNothing('string')),
+  }),
+  IdentityUserRole: allGiven(each('userId roleId', string)),
+  IdentityResult: allGiven({
     succeeded: boolean,
-    errors: { type: 'array', items: written(each('code description', string)) },
+    errors: { type: 'array', items: allGiven(each('code description', string)) },
   }),
 }
 
@@ -223,6 +226,8 @@ export const csharpTypes: TypeRules = {
   },
   choices: {
     DayOfWeek: 'Sunday Monday Tuesday Wednesday Thursday Friday Saturday'.split(' '),
+    // Of NodaTime
+    IsoDayOfWeek: 'None Monday Tuesday Wednesday Thursday Friday Saturday Sunday'.split(' '),
     LogLevel: 'Trace Debug Information Warning Error Critical None'.split(' '),
   },
   holds: {

@@ -46,12 +46,16 @@ const isClosed = (field: Field, { marks }: TypeCode, { knowsParameters }: Habits
   return !field.exported && !isSaid(showsFields, marks) && !isSaid(showsField, field.marks)
 }
 
-const isSet = ({ name }: Field, { methods }: TypeCode) =>
-  methods.some((method) =>
-    method.name === 'constructor'
-      ? method.parameters.some((one) => one.name === name)
-      : sameName(method.name, `set${name}`),
-  )
+/** What the maker of an object calls a part of it: `@JsonProperty("namespace") String name` */
+const namesTaken = ({ methods }: TypeCode): string[] =>
+  methods
+    .filter((one) => one.name === 'constructor' || markOf(one, 'JsonCreator'))
+    .flatMap(({ parameters }) =>
+      parameters.map((one) => textArgument(markOf(one, 'JsonProperty'), 'value') ?? one.name),
+    )
+
+const isSet = ({ name }: Field, owner: TypeCode) =>
+  namesTaken(owner).includes(name) || owner.methods.some((method) => sameName(method.name, `set${name}`))
 
 /** `@JsonProperty(access = WRITE_ONLY)` */
 const onlyTaken: Mark = {
@@ -180,6 +184,9 @@ function fieldsOfBean(owner: TypeCode, habits: Habits): readonly Field[] {
       ({ name }) => sameName(name, field.name) || (open !== undefined && sameName(name, open)),
     )
     if (!getter) {
+      // `@Getter(AccessLevel.NONE) private String secret`
+      if (/"NONE"/.test(JSON.stringify(markOf(field, 'Getter')?.args ?? '')))
+        return { ...field, marks: [...field.marks, onlyTaken] }
       const isRead = isLombok(owner) || isLombok(field)
       if (!isRead && markOf(field, 'Transient')) return { ...field, hidden: true }
       if (!hasAllFields && getters.length > 0 && isClosed(field, owner, habits))
@@ -212,6 +219,7 @@ function fieldsOfBean(owner: TypeCode, habits: Habits): readonly Field[] {
     return isCalledSo ? whole : { ...whole, name: getter.name }
   })
   const isTaken = (name: string) =>
+    namesTaken(owner).includes(name) ||
     owner.methods.some(
       (one) =>
         sameName(one.name, `set${name}`) && (one.exported || markOf(one, 'JsonProperty', 'JsonSetter')),

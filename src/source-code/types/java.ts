@@ -21,6 +21,7 @@ import {
   string,
   textArgument,
 } from './basics'
+import { allWritten } from './given'
 import {
   choiceOfBean,
   chosenOfBean,
@@ -96,9 +97,9 @@ export const javaTypes: TypeRules = {
       'String CharSequence char Character Currency Locale ZoneId TimeZone DateTimeZone Class StringBuilder Pattern Charset InetAddress YearMonth Month',
       string,
     ),
-    ...each('boolean Boolean AtomicBoolean', boolean),
-    ...each('int Integer short Short byte Byte AtomicInteger Year', int32),
-    ...each('long Long AtomicLong LongAdder', int64),
+    ...each('boolean Boolean AtomicBoolean BooleanParam', boolean),
+    ...each('int Integer short Short byte Byte AtomicInteger Year IntParam', int32),
+    ...each('long Long AtomicLong LongAdder LongParam', int64),
     OptionalInt: int32,
     OptionalLong: int64,
     OptionalDouble: double,
@@ -129,16 +130,16 @@ export const javaTypes: TypeRules = {
       enum: 'NANOSECONDS MICROSECONDS MILLISECONDS SECONDS MINUTES HOURS DAYS'.split(' '),
     },
     Duration: format('duration'),
-    UUID: format('uuid'),
+    ...each('UUID UUIDParam', format('uuid')),
     ...each('URI URL', format('uri')),
     ...each('JsonNode ObjectNode', anyObject),
     ...each('RepresentationModel ResourceSupport', linked),
     // What Spring Security has of its kind holds that.
-    ...each('GrantedAuthority SimpleGrantedAuthority', {
-      type: 'object',
-      properties: { authority: string },
-    }),
-    PanacheEntity: { type: 'object', properties: { id: int64 } },
+    ...each(
+      'GrantedAuthority SimpleGrantedAuthority',
+      allWritten({ type: 'object', properties: { authority: string } }),
+    ),
+    PanacheEntity: allWritten({ type: 'object', properties: { id: int64 } }),
   },
   wraps: javaPages,
   holds: {
@@ -195,13 +196,15 @@ export const javaTypes: TypeRules = {
       // Answers have each property, unless one is left out.
       required: isAsked || !isWriteOnly,
       isGiven: !isAsked,
-      ...(mayBeNull(field) && { isNullable: 'answered' }),
+      ...(!isWriteOnly && mayBeNull(field) && { isNullable: 'answered' }),
       omits: omitsOf(field) ?? omitsOf(owner),
       ...(groups && { groups }),
       isUnchecked: !markOf(field, 'Valid'),
       isFlat: Boolean(flat ?? markOf(field, 'JsonAnyGetter')),
       ...(flat && { around: ['prefix', 'suffix'].map((one) => plain(namedArgument(flat.args, one)) ?? '') }),
       without: namesIgnored(field),
+      isTakenWhole:
+        plain(namedArgument(markOf(field, 'JsonIgnoreProperties')?.args ?? [], 'allowSetters')) === true,
       ...writtenAs(field),
       ...(held && held !== field.type && { held }),
       schema: {

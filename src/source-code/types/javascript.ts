@@ -42,11 +42,50 @@ const known: Record<string, (mark: Mark) => JsonObject | undefined> = {
   MaxLength: (mark) => ({ maxLength: first(mark) }),
   Length: (mark) => ({ minLength: first(mark), maxLength: second(mark) }),
   IsNotEmpty: () => undefined,
+  IsIn: choicesIn,
+  Equals: (mark) => ({ const: first(mark) }),
   ArrayMinSize: (mark) => ({ minItems: first(mark) }),
   ArrayMaxSize: (mark) => ({ maxItems: first(mark) }),
   ApiProperty: about,
   ApiPropertyOptional: about,
   ...each('CreateDateColumn UpdateDateColumn DeleteDateColumn', () => format('date-time')),
+}
+
+/** `@IsIn(['red', 'blue'])` */
+function choicesIn(mark: Mark): JsonObject | undefined {
+  const [list] = mark.args
+  const values = list?.value.is === 'list' ? list.value.items.map(plain) : []
+  return values.length > 0 && !values.includes(undefined) ? many({ enum: values })(mark) : undefined
+}
+
+/** These check a field, and refuse it where it isn't there. */
+const checks =
+  /^(?:Is(?!Optional)[A-Z]\w*|Min|Max|MinLength|MaxLength|Length|Matches|Contains|Array\w+|ValidateNested)$/
+
+/** `@Expose({ name: 'first_name' }) firstName` */
+export const exposedName = (field: { marks: readonly Mark[] }): string | undefined => {
+  const said = markOf(field, 'Expose')?.args[0]?.value
+  const name = said?.is === 'object' && said.entries.find(({ key }) => plain(key) === 'name')?.value
+  const known = plain(name || undefined)
+  return typeof known === 'string' ? known : undefined
+}
+const isOfGroup = (field: Field): boolean =>
+  /"groups"/.test(JSON.stringify(markOf(field, 'Expose')?.args ?? ''))
+
+/** `@ValidateIf((order) => order.isPaid)`: but one that only lets null pass refuses what isn't there. */
+function isConditional(field: Field): boolean {
+  const test = markOf(field, 'ValidateIf')?.args[0]?.value
+  if (test?.is !== 'function') return test !== undefined
+  const [whole] = test.code.parameters
+  const body = JSON.stringify(test.code.body)
+  return (whole !== undefined && body.includes(`"${whole.name}"`)) || !body.includes('"value":null')
+}
+
+/** `@Transform(({ value }) => value.name) owner: User` shows something else than its type says. */
+const showsPart = (field: Field): boolean => {
+  const change = markOf(field, 'Transform')?.args[0]?.value
+  const [last] = change?.is === 'function' ? change.code.body : []
+  return last?.is === 'return' && last.value?.is === 'member'
 }
 
 function about(mark: Mark): JsonObject {
@@ -114,7 +153,22 @@ export const javascriptTypes: TypeRules = {
     ...each('Array ReadonlyArray Set Iterable AsyncIterable AsyncGenerator Generator', 'list'),
     ...each('Record Map', 'map'),
   },
+  // `@Expose() get fullName(): string`
+  written: ({ fields, methods }) => [
+    ...fields,
+    ...methods
+      .filter((one) => one.parameters.length === 0 && markOf(one, 'Expose'))
+      .map(({ name, marks, returns, doc }) => ({
+        name,
+        marks,
+        ...(returns && { type: returns }),
+        ...(doc && { doc }),
+      })),
+  ],
   property(field, owner) {
+    const exposed = markOf(field, 'Expose')
+    // `@Exclude() class User` shows what says so itself.
+    if (markOf(owner, 'Exclude') && !exposed) return undefined
     const excluded = markOf(field, 'Exclude')
     // One way only: `@Exclude({ toPlainOnly: true }) password`
     const isWriteOnly = says(excluded?.args[0]?.value, 'toPlainOnly', true)
@@ -144,13 +198,25 @@ export const javascriptTypes: TypeRules = {
       owner.marks.some(({ name }) => name === 'Entity') &&
       !owner.methods.some(({ marks }) => marks.some(({ name }) => name === 'AfterLoad'))
     const isOptional = (field.optional && !isNullable) || isBeside
+    // `class Page { size = 20 }`: an object has it, whether a request brings it or not.
+    const isSet = field.value !== undefined && owner.sort === 'class' && !isApart && !saysNot && !isBeside
+    const isChecked =
+      field.optional &&
+      !optional &&
+      !isConditional(field) &&
+      field.marks.some(({ name }) => checks.test(name))
     return {
-      name: field.name,
+      name: exposedName(field) ?? field.name,
       isNullable,
       ...(isApart && { isRelated: !isApart.args.some(({ value }) => says(value, 'eager', true)) }),
       ...(writtenAsText(field, kept) && { instead: withSent(string, number) }),
+      ...(showsPart(field) && { instead: { 'x-discovery-incomplete': ['type'] } }),
       ...(isData && field.type && isVague(field.type) && { instead: anything }),
-      required: !(isOptional || optional || isApart || saysNot || (field.value && owner.sort === 'class')),
+      isGiven: isSet,
+      required:
+        isChecked ||
+        isSet ||
+        !(isOptional || optional || isApart || saysNot || isConditional(field) || isOfGroup(field)),
       schema: {
         ...described(field.doc),
         ...limits(field, known),

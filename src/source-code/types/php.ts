@@ -1,7 +1,6 @@
 import type { JsonObject } from '../../base/record'
 import type { Mark } from '../code'
 import {
-  anyObject,
   binary,
   boolean,
   described,
@@ -50,7 +49,6 @@ export const phpTypes: TypeRules = {
     ...each('int integer', integer),
     ...each('float double', number),
     ...each('bool boolean true false', boolean),
-    ...each('object stdClass', anyObject),
     ...each('DateTime DateTimeImmutable DateTimeInterface Carbon CarbonImmutable', format('date-time')),
     ...each('Uuid UuidInterface', format('uuid')),
     ...each('UploadedFile UploadedFileInterface BinaryFileResponse StreamedResponse', binary),

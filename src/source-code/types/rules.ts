@@ -56,6 +56,8 @@ export interface TypeRules {
   kindNamed?(kind: TypeCode): string
   /** Nothing that has this type is written. */
   isUnseen?(owner: TypeCode): boolean
+  /** The type of what a choice holds, where the names of its fields hang on the choice. */
+  held?(field: Field, owner: TypeCode): Type | undefined
   /** How a choice that holds something is written; without this rule none does. */
   tagged?(owner: TypeCode): Tagging
 }
@@ -99,6 +101,8 @@ export type Omits = 'nothing' | 'null' | 'empty' | 'usual'
 
 /** What a program says once of all that it writes as JSON. */
 export interface Habits {
+  /** Tells those parts of a program apart that write the same types in different ways. */
+  writer?: string
   /** How the names of fields are spelled. */
   spelling?: string | undefined
   /** How the choices of enumerations are spelled, where they are written by name. */
@@ -164,4 +168,6 @@ export interface Property {
   isRelated?: boolean
   /** The members that are left out of what it holds. */
   without?: readonly unknown[]
+  /** Requests may bring these, too. */
+  isTakenWhole?: boolean
 }

@@ -1,5 +1,5 @@
 import type { JsonObject } from '../../base/record'
-import { type Field, type Mark, named, type TypeCode } from '../code'
+import { type Argument, type Field, type Mark, named, type TypeCode } from '../code'
 import {
   anything,
   binary,
@@ -70,6 +70,8 @@ const nameOf = (field: Field, style: string | true | undefined) => {
   const name = field.name.replace(/^r#/, '')
   return typeof style === 'string' ? respelled(name, style) : name
 }
+
+const renamed = (name: string): Argument => ({ name: 'rename', value: { is: 'text', value: name } })
 
 const typeNamed = (name: string | true | undefined) =>
   typeof name === 'string' && /^[\w:]+$/.test(name) ? named(name) : undefined
@@ -218,6 +220,15 @@ export const rustTypes: TypeRules = {
     if (serde(field, 'skip')) return undefined
     const isNumber = owner.marks.some((mark) => JSON.stringify(mark).includes('Serialize_repr'))
     return isNumber ? numberOf(field, owner.fields) : nameOf(field, serde(owner, 'rename_all'))
+  },
+  held(field, owner) {
+    const style = serde(field, 'rename_all') ?? serde(owner, 'rename_all_fields')
+    if (typeof style !== 'string' || field.type?.is !== 'object') return field.type
+    const named = (one: Field): Field => ({
+      ...one,
+      marks: [...one.marks, { name: 'serde', args: [renamed(nameOf(one, style))], line: 0 }],
+    })
+    return { ...field.type, fields: field.type.fields.map(named) }
   },
   tagged: (owner) => {
     const [tag, content] = [serde(owner, 'tag'), serde(owner, 'content')]

@@ -77,7 +77,6 @@ export class Schemas {
   readonly components = new Map<string, JsonObject>()
   /** Parts of one program may write the same types in different ways. */
   habits: Habits = {}
-  readonly #writers = new Map<Habits, number>()
   readonly #names = new Map<string, string>()
   /** The schemas of values that are being written: a value may hold itself. */
   readonly #values = new Map<Value, { schema: JsonObject; parts: number }>()
@@ -88,6 +87,9 @@ export class Schemas {
 
   /** A type is being described as requests bring it. */
   #isSent = false
+
+  /** Names that the next type is written without. */
+  #leftOut: readonly unknown[] = []
 
   /** Types whose own methods are being followed for what they write. */
   readonly #writing = new Set<TypeCode>()
@@ -127,9 +129,9 @@ export class Schemas {
     const part = (of: Type) => this.ofType({ ...meaning.typed, type: of }, depth + 1)
     switch (type.is) {
       case 'list':
-        return { type: 'array', items: part(type.of) }
+        return { type: 'array', items: part(itemOf(type.of, meaning.typed.module)) }
       case 'map':
-        return mapOf(part(type.of))
+        return mapOf(part(itemOf(type.of, meaning.typed.module)))
       case 'object':
         return this.#object(
           { ...emptyOwner, fields: type.fields },
@@ -461,6 +463,8 @@ export class Schemas {
   }
 
   #component(defined: Meaning & { is: 'defined' }, depth: number): JsonObject {
+    const leftOut = this.#leftOut
+    this.#leftOut = []
     const { mixed } = typeRules[defined.module.language]
     const meaning = mixed ? { ...defined, code: mixed(defined.code, this.habits) } : defined
     const { code, module, bound } = meaning
@@ -471,14 +475,13 @@ export class Schemas {
     // `type plain Order` within its own `MarshalJSON`
     if (this.#writing.has(code)) return this.#defined(meaning, depth)
     const parts = [...bound.values()].map((typed) => this.ofType(typed, depth + 1))
-    const writer = this.#writers.get(this.habits) ?? this.#writers.size
-    this.#writers.set(this.habits, writer)
+    const { writer = '' } = this.habits
     const views = [...(this.habits.views ?? [])]
-    const key = `${writer} ${module.path} ${code.name} ${code.line} ${JSON.stringify(parts)} ${views}`
+    const key = `${writer} ${module.path} ${code.name} ${code.line} ${JSON.stringify(parts)} ${views} ${leftOut}`
     const known = this.#names.get(key)
     if (known) return { $ref: componentPrefix + known }
     // `Page<User>` is PageUser.
-    const wanted = code.name + parts.map(nameOfSchema).join('')
+    const wanted = code.name + parts.map(nameOfSchema).join('') + (leftOut.length > 0 ? 'Part' : '')
     const name = uniqueName(wanted.replace(/[^\w.-]/g, '_'), (one) => this.components.has(one), '')
     this.#names.set(key, name)
     // There before its own fields are read: one of them may be of this type.
@@ -487,7 +490,7 @@ export class Schemas {
     this.#words = 0
     this.#isSent = false
     const isChoice = code.sort === 'enum' || this.#buildsOnChoice(meaning)
-    const schema =
+    const whole =
       this.#plainAbove(meaning) ??
       this.#writtenBy(meaning, depth) ??
       this.#writtenIn(
@@ -500,6 +503,7 @@ export class Schemas {
       ) ??
       this.#oneOfKinds(meaning, depth) ??
       (isChoice ? this.#enum(meaning, depth) : this.#defined(meaning, depth))
+    const schema = leftOut.length > 0 ? this.#without(whole, leftOut) : whole
     const both = isChoice ? schema : this.#withSent(schema, meaning, depth)
     this.#words = words
     this.#isSent = isSent
@@ -563,10 +567,10 @@ export class Schemas {
     depth: number,
     habits = this.habits,
   ): JsonObject {
-    const { choice, chosen, tagged } = typeRules[module.language]
+    const { choice, chosen, tagged, held } = typeRules[module.language]
     const choices = code.fields.flatMap((field) => {
       const name = choice(field, code, habits) ?? this.#choiceIn(field, module)
-      return name === undefined ? [] : [{ name, type: tagged && field.type }]
+      return name === undefined ? [] : [{ name, type: tagged && (held ? held(field, code) : field.type) }]
     })
     // `RED = colours.red()`: without one of them, the others aren't all.
     if (module.language === 'python' && choices.length < code.fields.filter((one) => !one.hidden).length)
@@ -803,7 +807,7 @@ export class Schemas {
             : this.ofValue(value, depth + 1))
       const isOpenType = isEmpty(shown) && !isAnything(shown)
       const held = property.held && isOpenType ? this.ofType(at(property.held), depth + 1) : shown
-      const said = property.without?.length ? this.#without(held, property.without) : held
+      const said = property.without?.length ? this.#part(typed, held, property.without, depth) : held
       // What is written as a text has no members.
       const flatOne = property.isFlat ? this.resolved(said) : { type: 'string' }
       if (!/^(?:string|integer|number|boolean)$/.test(`${flatOne.type}`)) {
@@ -820,11 +824,13 @@ export class Schemas {
       const bare = omits === 'nothing' ? full : withoutNull(full)
       // Whoever has nothing to send leaves it out.
       const isOnlyAnswered = property.isNullable === 'answered' && bare === full && full !== whole
-      const sent = property.isUnchecked && typed && !this.#isStored(typed) ? this.#unchecked(whole) : whole
+      const taken = property.isTakenWhole ? limited(held, property.schema) : whole
+      const sent = property.isUnchecked && typed && !this.#isStored(typed) ? this.#unchecked(taken) : taken
       properties[name] = isOnlyAnswered || sent !== whole ? withSent(bare, sent) : bare
       const isLeftOut =
         property.isGiven === true &&
         (omits === 'usual' ||
+          (omits !== 'nothing' && mayBeNull) ||
           canonicalJson(bare) !== canonicalJson(full) ||
           (omits === 'empty' && mayBeEmpty(whole)))
       if (shape ? !shape.isOptional : property.required && !isLeftOut && (typed || language !== 'python'))
@@ -832,7 +838,8 @@ export class Schemas {
       // Where a missing part isn't null, one that has to have something has to be there itself.
       const isAsked =
         shape !== undefined ||
-        (!/^(?:python|csharp|java|rust)$/.test(language) && askedIn(this.resolved(whole)).length > 0)
+        (!/^(?:python|csharp|java|javascript|rust)$/.test(language) &&
+          askedIn(this.resolved(whole)).length > 0)
       if (property.isGiven && !isAsked) given.push(name)
       if (property.groups) groups[name] = property.groups
     }
@@ -891,6 +898,15 @@ export class Schemas {
       return said === undefined ? arg : { ...arg, value: { is: 'text', value: said } }
     }
     return { ...field, marks: field.marks.map((mark) => ({ ...mark, args: mark.args.map(meant) })) }
+  }
+
+  /** What a field holds without some members: a component of its own where it has one, as that may hold itself. */
+  #part(typed: Typed | undefined, held: JsonObject, names: readonly unknown[], depth: number): JsonObject {
+    if (!typed || !holdsReference(held)) return this.#without(held, names)
+    this.#leftOut = names
+    const part = this.ofType(typed, depth + 1)
+    this.#leftOut = []
+    return part
   }
 
   /** The same without some members, also for each item of a list. */
@@ -1005,6 +1021,9 @@ export class Schemas {
     if (dataInText(value)) return { type: 'string' }
     const held = heldIfThere(value)
     if (held) return this.ofValue(held, depth + 1)
+    // Of Rust: what is taken out of it is no longer one.
+    if (value.path === 'Option' && value.types?.[0] && !value.data)
+      return orNull(this.ofType(value.types[0], depth + 1))
     if (value.path === 'type' && value.types?.[0]) return this.ofType(value.types[0], depth + 1)
     // `Selectable<Comments>` of a package
     const [inner] = value.types ?? []
@@ -1031,10 +1050,14 @@ export class Schemas {
     const usual = type?.is === 'object' && module ? typeRules[module.language].usual : undefined
     const typed = value.type && !usual ? this.ofType(value.type, depth + 1) : undefined
     const said = typed && !isEmpty(typed) ? this.resolved(typed) : undefined
+    // What a struct writes itself, or one of a package, doesn't have the names that Go has for its fields.
+    const isStruct =
+      module?.language === 'go' && [...value.members.keys()].some((name) => /^[A-Z]/.test(name))
+    if (typed && !said && isStruct) return {}
     if (typed && said && (isRecord(said.properties) || said.enum || said.oneOf || said.type !== 'object')) {
       // `Response{Data: user}`: what the type leaves open, this value fills.
       const isOpen = (one: unknown) =>
-        isEmpty(one) || (module?.language === 'java' && holdsUnknown(one, this))
+        isEmpty(one) || (/^(?:java|rust)$/.test(module?.language ?? '') && holdsUnknown(one, this))
       const open = Object.entries(recordOf(said.properties)).filter(([, one]) => isOpen(one))
       const filled = open.flatMap(([name]): [string, JsonObject | undefined][] => {
         const member = [...value.members].find(
@@ -1281,6 +1304,10 @@ function choiceOf(types: readonly Type[], part: (type: Type) => JsonObject): Jso
   return anyOf([...choice, ...rest])
 }
 
+/** `Car`, `List<Car>` */
+const holdsReference = ({ $ref, items }: JsonObject): boolean =>
+  $ref !== undefined || recordOf(items).$ref !== undefined
+
 /** `@JsonUnwrapped(prefix = "old_") Place before` */
 function calledWithin(schema: JsonObject, around: readonly unknown[] = []): JsonObject {
   const [start = '', end = ''] = around
@@ -1379,6 +1406,10 @@ function withoutVague(items: readonly JsonObject[]): readonly JsonObject[] {
   const telling = items.filter((one) => one.additionalProperties !== true || one.properties !== undefined)
   return telling.some(({ properties }) => isRecord(properties)) ? telling : items
 }
+
+/** `[]*Order` of Go: nobody puts pointers into a list that lead nowhere. */
+const itemOf = (of: Type, { language }: Module): Type =>
+  language === 'go' && of.is === 'nullable' ? of.of : of
 
 /** A map with values of any type says so explicitly. */
 const mapOf = (schema: JsonObject): JsonObject => ({

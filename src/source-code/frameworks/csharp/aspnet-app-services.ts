@@ -1,4 +1,4 @@
-import type { FunctionCode, Type, TypeCode } from '../../code'
+import { type FunctionCode, named, type Type, type TypeCode } from '../../code'
 import type { Tracing } from '../../program/natives'
 import { once } from '../../program/once'
 import { type Module, outside, type Value } from '../../program/values'
@@ -10,6 +10,7 @@ import { dynamicServiceOf } from './aspnet-dynamic-services'
 import { readHandler } from './aspnet-handlers'
 import { writeFor } from './aspnet-json'
 import { verbs } from './aspnet-marks'
+import { argumentFor } from './aspnet-parameters'
 import { authorizedBy } from './aspnet-schemes'
 import { noteSignIn } from './aspnet-sign-in'
 
@@ -71,6 +72,8 @@ interface Inherited {
   verb: string
   path: string
   body?: Type | undefined
+  /** What a list is asked for with. */
+  asked?: Type | undefined
   answer?: Type | undefined
 }
 
@@ -78,10 +81,18 @@ interface Inherited {
 function inheritedBy({ bases }: TypeCode): Inherited[] {
   const base = bases.find((one) => one.is === 'named' && /^(?:Crud|ReadOnly)AppService$/.test(one.name))
   if (base?.is !== 'named') return []
-  const [, answer, , , create = answer, update = create] = base.of
+  const isKey = (type: Type | undefined) =>
+    type?.is === 'named' && /^(?:Guid|int|long|string)$/.test(type.name)
+  // Lists may hold something else than what is shown of one: `CrudAppService<Book, BookDto, BookRowDto, Guid, …>`
+  const [, answer, ...more] = base.of
+  const hasRows = !isKey(more[0]) && isKey(more[1])
+  const [row, [, input, create = answer, update = create]] = hasRows
+    ? [more[0], more.slice(1)]
+    : [answer, more]
+  const asked = input ?? named('PagedAndSortedResultRequestDto')
   const reads = [
     { name: 'GetAsync', verb: 'GET', path: '/{id}', answer },
-    { name: 'GetListAsync', verb: 'GET', path: '' },
+    { name: 'GetListAsync', verb: 'GET', path: '', asked, answer: row && named('PagedResultDto', [row]) },
   ]
   const writes = [
     { name: 'CreateAsync', verb: 'POST', path: '', body: create, answer },
@@ -151,14 +162,24 @@ export function readAppService(tracer: Tracing, code: TypeCode, module: Module):
     const method = handler.code
     if (!method.exported || method.fixed || isHidden(method.marks) || method.name === 'constructor') continue
     const { verb, path } = addressOf(method)
-    add(method, verb, path, [handler], (reading) => readHandler(reading, handler))
+    add(method, verb, path, [handler], (reading) => {
+      readHandler(reading, handler, 'either')
+      // What gives nothing back says so.
+      for (const reply of reading.contract.replies)
+        if (reply.status === '200' && !reply.mediaType) reply.status = '204'
+    })
   }
   const names = new Set(code.methods.map((one) => one.name))
-  for (const { name: action, verb, path, body, answer } of service.inherited) {
+  for (const { name: action, verb, path, body, asked, answer } of service.inherited) {
     if (names.has(action)) continue
-    add({ marks: [], line: code.line }, verb, path, [outside('CrudAppService')], ({ contract }) => {
+    add({ marks: [], line: code.line }, verb, path, [outside('CrudAppService')], (reading) => {
+      const { contract } = reading
+      const input = { name: 'input', marks: [], ...(asked && { type: asked }) }
+      if (asked) argumentFor(reading, new Marks(tracer, module), input, { scope: module.scope }, 'either')
       if (body) contract.bodyAs('application/json').typed = { type: body, module }
       if (answer) contract.reply({ typed: { type: answer, module }, mediaType: 'application/json' })
+      else contract.reply({ status: '204' })
+      contract.isFollowed = true
     })
   }
   return true

@@ -121,18 +121,13 @@ const saidElsewhere = once((tracer: Tracing): Habits => {
   return found
 })
 
-const alike = once((): Map<string, Habits> => new Map())
-
 /** From here on, types are written as one part of a program does it. */
 export function writeFor(tracer: Tracing, module: Module, writer: Writer): void {
   const own = said.near(tracer, module).flatMap((one) => one[writer] ?? [])[0]
   const usual: Habits = writer === 'controllers' ? saidElsewhere(tracer) : { isNewtonsoft: false }
   const habits = { ...usual, ...own }
   // Types that are written alike are described once.
-  const key = canonicalJson(habits) ?? ''
-  const known = alike(tracer).get(key) ?? habits
-  alike(tracer).set(key, known)
-  schemasOf(tracer).habits = known
+  schemasOf(tracer).habits = { ...habits, writer: canonicalJson(habits) ?? '' }
 }
 
 function spellingIn(source: string): string | undefined {

@@ -106,25 +106,34 @@ const asksAtTimes = (tracer: Tracing, type: Value): boolean =>
   foreignBase(tracer, type, /^AuthorizeFilter$/) !== '' &&
   type.code.methods.some(({ name }) => name.startsWith('OnAuthorization'))
 
-/** A filter of the program's own, which meets each request before the handler. */
+/** A filter of the program's own. */
 export interface Filter {
-  runs: Located<'function'>
+  /** It meets each request before the handler. */
+  runs?: Located<'function'> | undefined
+  /** It makes something else of what the handler gives back. */
+  wraps?: Located<'function'> | undefined
   source: string
   /** It stands before all controllers. */
   isForAll?: true
 }
 
+const changesResult =
+  /\.(?:Result|Value)\s*=(?!=)[\s\S]*\.Value\b|\.Value\b[\s\S]*\.(?:Result|Value)\s*=(?!=)/
+
 function filterIn(tracer: Tracing, said: Value | undefined): Filter | undefined {
   const type = said?.is === 'type' ? filtering(tracer, filterBehind(tracer, said)) : undefined
   if (!type || asksAtTimes(tracer, type)) return undefined
   const { code, module } = type
-  const method = code.methods.find(({ name }) => /^OnAuthorization|^On(?:Action|Resource)Executi/.test(name))
-  return (
-    method && {
-      runs: methodOf(method, code, module),
-      source: tracer.program.excerpt(module.path, code.line, code.lastLine),
-    }
-  )
+  const source = tracer.program.excerpt(module.path, code.line, code.lastLine)
+  const named = (names: RegExp) => {
+    const method = code.methods.find(({ name }) => names.test(name))
+    return method && methodOf(method, code, module)
+  }
+  const runs = named(/^OnAuthorization|^On(?:Action|Resource)Executi/)
+  const after = named(/^OnResultExecuti|^OnActionExecuted|^OnActionExecutionAsync/)
+  const text = after ? tracer.program.excerpt(module.path, after.code.line, after.code.lastLine) : ''
+  const wraps = changesResult.test(text) ? after : undefined
+  return runs || wraps ? { runs, wraps, source } : undefined
 }
 
 /** The one that an attribute stands for. */

@@ -35,10 +35,29 @@ interface Added {
   all: Middleware[]
   /** A setting can switch authentication off. */
   isLenient: boolean
+  /** It writes something else than what the rest of the program answers. */
+  rewrites?: true
   /** What has to hold for all that is added now. */
   where: readonly Located<'function'>[]
 }
 const added = new OfProgram((): Added => ({ all: [], isLenient: false, where: [] }))
+
+/**
+ * `context.Response.Body = memory; await _next(context); … JsonSerializer.Serialize(new Answer(text))`. What stands
+ * under a condition is mostly there for some installations.
+ */
+function rewrites({ code }: Located<'function'>): boolean {
+  const body = usually(code.body)
+  if (!body.some((one) => one.is === 'set' && one.to.is === 'member' && one.to.name === 'Body')) return false
+  const calls = [...callsIn(body)].map(({ name }) => name)
+  const after = calls.slice(calls.findIndex((one) => /^_?next$|^Invoke$/i.test(one)))
+  const isMade = after.some((one) => /^Serialize(?:Object)?(?:Async)?$/.test(one))
+  return after.includes('WriteAsJsonAsync') || (isMade && after.includes('WriteAsync'))
+}
+
+/** Whether middleware may put all answers into something else. */
+export const areRewritten = ({ tracer, route }: Reading): boolean =>
+  added.around(tracer, route.module).some((one) => one.rewrites)
 
 /** `app.UseWhen(context => context.Request.Path.StartsWithSegments("/api"), part => part.UseMiddleware<Keys>())` */
 export function onlyWhere(tracer: Tracing, test: Value | undefined, add: () => void): void {
@@ -93,6 +112,7 @@ export function noteMiddleware({ tracer, self, args, types }: Call): void {
   if (runs.is !== 'function') return
   const source = sourceOf(tracer, runs, method ? meaning.code : undefined)
   const now = added.now(tracer)
+  if (rewrites(runs)) now.rewrites = true
   if (letsInBySetting.test(source)) now.isLenient = true
   const mayRefuse = /\b401\b|Unauthorized|ChallengeAsync/.test(source) || leavesToOthers.test(source)
   if (mayRefuse && !asksForMark.test(source)) now.all.push({ runs, source, where: now.where })

@@ -12,8 +12,13 @@ const programsIn = once(({ program }: Tracing): string[] =>
   ),
 )
 
-/** The projects of which anything was said while they were started. */
+/** The projects that were started. */
 const started = once((): Set<string> => new Set())
+
+/** The program that is followed now speaks for itself, even if it says nothing. */
+export const noteStarted = (tracer: Tracing): void => {
+  started(tracer).add(projectAround(tracer.program, tracer.started?.path ?? ''))
+}
 
 /** How far a project is from the one that a file belongs to: the least for itself, and none for one that has nothing to do with it. */
 function distanceFrom(tracer: Tracing, { path }: Module): (project: string) => number | undefined {
@@ -41,7 +46,7 @@ export class OfProgram<Thing> {
   now(tracer: Tracing): Thing {
     const all = this.#all(tracer)
     const project = projectAround(tracer.program, tracer.started?.path ?? '')
-    started(tracer).add(project)
+    noteStarted(tracer)
     const known = all.get(project) ?? this.make()
     all.set(project, known)
     return known

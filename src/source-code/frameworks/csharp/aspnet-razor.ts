@@ -183,7 +183,7 @@ function readPageOf(tracer: Tracing, module: Module, markup: string): void {
           noteSignIn(reading, { authorized, isOpen, marks: model.marks })
           noteForgery(reading, model.marks, true)
           for (const field of verb === 'POST' ? model.fields : []) noteBound(reading, marks, field)
-          if (method) readHandler(reading, method)
+          if (method) readHandler(reading, method, 'form')
           // Without a result of its own, the page itself is shown.
           const { contract } = reading
           const isShown = !contract.replies.some(({ status, mediaType }) => status !== '200' || mediaType)

@@ -8,10 +8,11 @@ import type { Reading } from '../routes'
 import { filterGuard, handlerGuard, noteAnswering } from './anonymous'
 import { noteForgeryFilter } from './aspnet-antiforgery'
 import { describes, type Filter, filterBy, filterOf } from './aspnet-marks'
-import { isLenient, middlewareGuards, noteMiddleware } from './aspnet-middleware'
+import { areRewritten, isLenient, middlewareGuards, noteMiddleware } from './aspnet-middleware'
 import { OfProgram } from './aspnet-programs'
 import { settleInputs } from './aspnet-requests'
 import { type Authorized, bare, isForAll, lookAtReader, policyIn, schemes, waysOf } from './aspnet-schemes'
+import { noteWrapper } from './aspnet-wrappers'
 
 // Who has to sign in to a program of ASP.NET.
 
@@ -50,6 +51,7 @@ export function noteSignIn(
 ): void {
   const { contract, tracer, route } = reading
   contract.isOpen = isOpen
+  if (areRewritten(reading)) contract.gaps.add('response-schema-unknown')
   const around = said.around(tracer, route.module)
   const own = [...authorized, ...(isFiltered ? around.flatMap((one) => one.ofControllers) : [])]
   const asked = own.length > 0 ? own : around.flatMap(({ fallback }) => fallback ?? []).slice(0, 1)
@@ -74,6 +76,7 @@ export function noteSignIn(
 
 /** What a filter of the program's own does: it asks all, whatever is allowed, unless it looks for that itself. */
 function guardOf(reading: Reading, { runs, source, isForAll }: Filter, marks: ReadonlySet<string>): Guard {
+  if (!runs) return { does: 'passes' }
   // Refusing requests is all that an authorization filter is for, whatever it answers then.
   const mayRefuse = /^OnAuthorization/.test(runs.code.name) || /Unauthorized|Forbid|\b40[13]\b/.test(source)
   if (!mayRefuse) return { does: 'passes' }
@@ -173,6 +176,7 @@ const addFilter: Native = (call) => {
     })
   const own = filterBy(tracer, module, name)
   if (own) now.filters.push({ ...own, isForAll: true })
+  noteWrapper(tracer, own)
   return undefined
 }
 

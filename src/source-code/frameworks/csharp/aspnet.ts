@@ -1,4 +1,5 @@
 import type { FunctionCode, Mark, TypeCode } from '../../code'
+import { projectAround } from '../../program/links/csharp'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { hole, type Module, oneOf, outside, pathIn, text, type Value } from '../../program/values'
 import { each } from '../../types/basics'
@@ -7,27 +8,23 @@ import { Marks, meantIn, methodsOfType } from '../marks'
 import { joinPaths, Routers, routerValue } from '../routes'
 import { antiforgery, noteForgery } from './aspnet-antiforgery'
 import { readAppService } from './aspnet-app-services'
+import { appTypes } from './aspnet-app-types'
 import { askedVersions, noteAskedVersion } from './aspnet-asked-versions'
 import { branches, controllerRouter, style } from './aspnet-branches'
 import { conventions, conventionsOf } from './aspnet-conventions'
 import { closeAll, endpoints } from './aspnet-endpoints'
-import {
-  answersErrors,
-  emptyResults,
-  madeResults,
-  readHandler,
-  results,
-  typedResults,
-} from './aspnet-handlers'
+import { answersErrors, readHandler } from './aspnet-handlers'
 import { json, writeFor } from './aspnet-json'
 import { groupOf, isMadeAnswering, isUnreadMark, routeAttributes, routeMark, verbs } from './aspnet-marks'
 import { middlewareMembers } from './aspnet-middleware'
 import { isOfOData, odata, odataRoute } from './aspnet-odata'
 import { pages, pagesOf } from './aspnet-pages'
 import { pathBase, usePathBase } from './aspnet-path-base'
+import { noteStarted } from './aspnet-programs'
 import { besidePage, readLonePages, readPage } from './aspnet-razor'
 import { wholeRequests } from './aspnet-requests'
 import { responses } from './aspnet-responses'
+import { emptyResults, madeResults, results, typedResults } from './aspnet-results'
 import { authorizedBy, schemes } from './aspnet-schemes'
 import { readServiceBase, serviceBases, serviceMembers } from './aspnet-service-bases'
 import { settings } from './aspnet-settings'
@@ -41,6 +38,7 @@ import {
   webApiPath,
 } from './aspnet-usual-routes'
 import { versions, versionsOf, withVersions } from './aspnet-versions'
+import { noteWrapped, wrappers } from './aspnet-wrappers'
 
 const makesControllers = ({ program }: Tracing): boolean =>
   ['ControllerFeatureProvider', 'IApplicationFeatureProvider'].some(
@@ -154,8 +152,9 @@ function read(tracer: Tracing, module: Module): void {
                     one.name.startsWith('Authorize') || isUnreadMark(tracer, module, one)
                   if (authorized.length === 0 && !isOpen && all.some(isUnread))
                     reading.contract.guards.push({ does: 'unknown' })
-                  const sent = isWebApi || isOData ? undefined : 'form'
+                  const sent = isWebApi || isOData ? 'either' : 'form'
                   readHandler(reading, handler, says('ApiController') ? 'body' : sent)
+                  noteWrapped(reading, module, all)
                 },
               },
             })
@@ -214,9 +213,11 @@ const takesBody = ({ parameters }: FunctionCode): boolean =>
   )
 
 /** `partial class UsersController` may stand in several files. */
-const partsOf = ({ program }: Tracing, code: TypeCode, { code: { space } }: Module): TypeCode[] => {
+const partsOf = ({ program }: Tracing, code: TypeCode, { code: { space }, path }: Module): TypeCode[] => {
+  const isBeside = (other: Module) =>
+    other.code.space === space && projectAround(program, other.path) === projectAround(program, path)
   const others = program.defining('csharp', code.name).flatMap((other) => {
-    const part = other.code.space === space ? other.types.get(code.name) : undefined
+    const part = isBeside(other) ? other.types.get(code.name) : undefined
     return part && part.code !== code ? [part.code] : []
   })
   return [code, ...others]
@@ -257,12 +258,16 @@ export const aspnet: Framework = {
     readLonePages(tracer)
   },
   standsAt: pathBase,
+  types: appTypes,
   calls: {
     'any.UsePathBase': usePathBase,
     CarterModule: ({ args }) => outside('CarterModule', { args }),
     ...each(
       'WebApplication.CreateBuilder WebApplication.CreateSlimBuilder WebApplication.CreateEmptyBuilder',
-      () => outside('WebApplicationBuilder'),
+      ({ tracer }: Call) => {
+        noteStarted(tracer)
+        return outside('WebApplicationBuilder')
+      },
     ),
     ...each('WebApplicationBuilder.Build WebApplication.Create', ({ tracer }: Call) =>
       routerValue('WebApplication', Routers.of(tracer).make(style, true)),
@@ -284,6 +289,7 @@ export const aspnet: Framework = {
     ...routeAttributes,
     ...results,
     ...madeResults,
+    ...wrappers.calls,
     ...methodsOf(['Results', 'ControllerBase', 'Controller'], results),
     ...methodsOf(['TypedResults'], typedResults),
     'any.UseStartup': startWith,
@@ -300,6 +306,7 @@ export const aspnet: Framework = {
     ...userMembers,
     ...schemes.members,
     ...emptyResults,
+    ...wrappers.members,
     ...serviceMembers,
     ...Object.fromEntries(
       'Get Post Put Patch Delete Head Options'

@@ -3,9 +3,11 @@ import { named, type TypeCode } from '../../code'
 import type { Call, Native, Tracing } from '../../program/natives'
 import { Noted, once } from '../../program/once'
 import {
+  type Input,
   isTrue,
   type Located,
   type Module,
+  type Outside,
   object,
   oneOf,
   outside,
@@ -55,6 +57,8 @@ interface Said {
 
 /** What the program says for all endpoints. */
 interface Config {
+  /** `config.Endpoints.Configurator = endpoint => endpoint.AllowAnonymous()` */
+  all?: Located<'function'>
   prefix?: string
   version?: string
   isVersionFirst?: boolean
@@ -131,6 +135,8 @@ function read(tracer: Tracing, module: Module): void {
       said.paths.push(...marks.paths(mark))
     }
     if (marks.find(code, 'AllowAnonymous')) said.isOpen = true
+    const { all } = configOf(tracer)
+    if (all) tracer.call(all, [outside('EndpointDefinition')], module)
     const handler: Value = methodNamed(tracer, code, module, /^(?:HandleAsync|ExecuteAsync)$/) ?? unknown
     const router = Routers.of(tracer).make(style, true)
     const { prefix = '', version = '', isVersionFirst } = configOf(tracer)
@@ -177,8 +183,12 @@ function readEndpoint(
   declared.set(tracer, new Set(said.replies.map(({ status }) => status)))
   responseType.set(tracer, response)
   const [handler = unknown] = route.handlers
-  const arg = request ? tracer.instance(request) : unknown
-  const value = tracer.call(handler, [arg], module)
+  // What is left is the token that ends it.
+  const taken = handler.is === 'function' ? handler.code.parameters : []
+  const args = taken.map(({ type }, at) =>
+    request && at === 0 ? tracer.instance(request) : type ? tracer.instance({ type, module }) : unknown,
+  )
+  const value = tracer.call(handler, args, module)
   contract.isFollowed = handler.is === 'function'
   if (handler.is === 'function') noteHandler(reading, handler)
   const isAnswered = hasWritten(contract) || contract.replies.some(({ status }) => status.startsWith('2'))
@@ -210,15 +220,18 @@ function readRequest({ contract, tracer, route }: Reading, typed: Typed): void {
   const hasNoBody = /^(?:GET|DELETE|HEAD)$/.test(contract.method)
   for (const [name, property] of Object.entries(properties)) {
     const variable = inPath.get(name.toLowerCase())
-    const { place, called = name } = places.get(name.toLowerCase()) ?? {}
+    const { place, called = name, isNeeded = false } = places.get(name.toLowerCase()) ?? {}
     if (place === 'FromClaim') continue
-    if (variable && !place) contract.path.get(variable).schema = recordOf(property)
-    else if (place === 'FromHeader') contract.header.get(called).schema = recordOf(property)
+    const note = (input: Input) => {
+      input.schema = recordOf(property)
+      if (isNeeded) input.required = true
+    }
+    if (variable && !place) note(contract.path.get(variable))
+    else if (place === 'FromHeader') note(contract.header.get(called))
     // The whole body is this part.
     else if (place === 'FromBody')
       contract.bodyAs('application/json').schema = withoutNull(recordOf(property))
-    else if (place === 'QueryParam' || place === 'FromQuery' || hasNoBody)
-      contract.query.get(called).schema = recordOf(property)
+    else if (place === 'QueryParam' || place === 'FromQuery' || hasNoBody) note(contract.query.get(called))
     else rest.push(name)
   }
   if (rest.length === 0 || contract.body.schema) return
@@ -235,8 +248,14 @@ function readRequest({ contract, tracer, route }: Reading, typed: Typed): void {
   }
 }
 
+interface Placed {
+  place: string
+  called?: string
+  isNeeded: boolean
+}
+
 /** The places that the parts of a request are marked with, and the names that they have there. */
-function placesIn(tracer: Tracing, typed: Typed): ReadonlyMap<string, { place: string; called?: string }> {
+function placesIn(tracer: Tracing, typed: Typed): ReadonlyMap<string, Placed> {
   const meaning = tracer.meanings.of(typed)
   if (meaning.is !== 'defined') return new Map()
   const marks = new Marks(tracer, meaning.module)
@@ -244,7 +263,11 @@ function placesIn(tracer: Tracing, typed: Typed): ReadonlyMap<string, { place: s
     meaning.code.fields.flatMap((field) => {
       const mark = marks.find(field, 'FromHeader', 'FromBody', 'FromClaim', 'QueryParam', 'FromQuery')
       const called = mark && (marks.text(mark) ?? (mark.name === 'FromHeader' ? field.name : undefined))
-      return mark ? [[field.name.toLowerCase(), { place: mark.name, ...(called && { called }) }]] : []
+      if (!mark) return []
+      // Headers have to come, unless that is said: `[FromHeader("X-Lang", IsRequired = false)]`
+      const said = marks.named(mark, 'IsRequired') ?? marks.named(mark, 'isRequired')
+      const isNeeded = said ? isTrue(said) : mark.name === 'FromHeader'
+      return [[field.name.toLowerCase(), { place: mark.name, isNeeded, ...(called && { called }) }]]
     }),
   )
 }
@@ -294,7 +317,9 @@ const reply =
     const isSaid =
       said !== undefined && (said.has(own ?? status) || (own && said.size > 0 && !tracer.isCertain))
     if (isSaid) return unknown
-    const value = named.get('response') ?? args[0]
+    // `SendOkAsync(cancellation)`
+    const isToken = oneOf(args[0]).is === 'outside' && (args[0] as Outside).path === 'CancellationToken'
+    const value = named.get('response') ?? (isToken ? undefined : args[0])
     // What is sent is written by its own type, which may have more than the one that is declared.
     const isWhole = /^(?:object|instance|list)$/.test(oneOf(value).is)
     const body = value && (isWhole || !typed) ? { value } : typed ? { typed } : {}
@@ -308,9 +333,18 @@ const part =
     const name = plainTextOf(args[0])
     if (name === undefined) return unknown
     const input = tracer.contract[place].get(name)
-    if (typed) input.typed = typed
+    if (typed) input.schema = schemasOf(tracer).ofType(typed)
     return { is: 'input', input }
   }
+
+const open: Native = (call) => {
+  current(call).isOpen = true
+  return unknown
+}
+const asks: Native = (call) => {
+  current(call).isAsked = true
+  return unknown
+}
 
 const configure: Native = (call) => {
   const { tracer, args, module } = call
@@ -376,16 +410,10 @@ export const fastendpoints: Framework = {
       said.prefix = joinPaths(said.prefix, pathIn(call.args[0]))
       return unknown
     },
-    AllowAnonymous: (call) => {
-      current(call).isOpen = true
-      return unknown
-    },
+    AllowAnonymous: open,
     ...each(
       'Roles Policies Policy Permissions PermissionsAll Claims ClaimsAll Scopes AuthSchemes AccessControl',
-      ((call) => {
-        current(call).isAsked = true
-        return unknown
-      }) as Native,
+      asks,
     ),
     ...each('Tags', ((call) => {
       current(call).tags = call.args.flatMap((one) => plainTextOf(one) ?? [])
@@ -433,6 +461,12 @@ export const fastendpoints: Framework = {
     'any.MapFastEndpoints': configure,
     // `app.UseFastEndpoints(c => c.Endpoints.RoutePrefix = "api")`
     'any.UseFastEndpoints': configure,
+    'fastendpoints.Config.Endpoints.Configurator=': ({ tracer, args: [change] }) => {
+      if (change?.is === 'function') configOf(tracer).all = change
+      return unknown
+    },
+    ...each('EndpointDefinition.AllowAnonymous', open),
+    ...each('EndpointDefinition.Roles EndpointDefinition.Policies EndpointDefinition.Permissions', asks),
     'fastendpoints.Config.Endpoints.RoutePrefix=': ({ tracer, args }) => {
       configOf(tracer).prefix = pathIn(args[0])
       return unknown

@@ -1,14 +1,15 @@
 import type { FunctionCode } from '../../code'
 import type { Tracing } from '../../program/natives'
 import { once } from '../../program/once'
-import { type Located, oneOf, type Scope, type Value } from '../../program/values'
+import { allOf, type Located, oneOf, type Scope, type Value } from '../../program/values'
 
 const known = once((): Map<FunctionCode, Located<'function'>[]> => new Map())
 
 /** `group.Use(signedIn())` makes a function for each group: those that have the same at hand are one. */
 export function firstAlike(tracer: Tracing, value: Value): Value {
   const one = oneOf(value)
-  if (one.is !== 'function' || !one.scope.parent) return value
+  // `if settings.IsProxied { return byHeader() }; return byToken()`
+  if (one.is !== 'function' || !one.scope.parent || allOf(value).length > 1) return value
   const all = known(tracer).get(one.code) ?? []
   known(tracer).set(one.code, all)
   const found = all.find(

@@ -213,6 +213,7 @@ function isAside(way: Way, to: Of<'function'>, args: Given, self: Thing | undefi
     one !== undefined &&
     (way.isRequest(one) ||
       one === keptFor(way).context ||
+      one === keptFor(way).request.members.get('Header') ||
       isError(one) ||
       isMissed(one) ||
       one.is === 'native' ||
@@ -251,6 +252,7 @@ function fill(way: Way, one: Of<'object'>, lacks: boolean, path: string): void {
       : undefined
 }
 
+const panics = /\.(?:(?:Panic|Fatal)(?:f|ln)?|Bomb)$/
 const compiles = /^regexp\.(?:Must)?Compile(?:POSIX)?\(\)$/
 const ofTexts = /^(?:strings|bytes|path|filepath|url|base64\.\w+|hex)\./
 const asksText = /\.(?:Has(?:Prefix|Suffix)|Contains\w*|EqualFold|Equal)$/
@@ -311,6 +313,8 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
       ? callText(String(first.value ?? ''), path.split('.').at(-1)!, args.slice(1))
       : undefined
   }
+  // `log.Panic(err)`, `errorx.Bomb(http.StatusUnauthorized, "Who?")`
+  if (panics.test(path)) throw new Thrown(errorOf(path, args))
   // `free.MatchString(r.URL.Path)`
   const pattern = to?.self?.is === 'outside' && compiles.test(to.self.path) ? to.self.args?.[0] : undefined
   if (pattern && /\.Match(?:String)?$/.test(path)) {

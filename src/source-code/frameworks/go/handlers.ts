@@ -255,11 +255,6 @@ const partsOfForm =
     return { is: 'input' as const, input: new Input({ type: 'array', items }, members) }
   }
 
-const checked: Native = ({ tracer }) => {
-  tracer.contract.isChecked = true
-  return undefined
-}
-
 /** `schema.NewDecoder().Decode(&filter, r.URL.Query())` */
 const decodedForm: Native = (call) => {
   const [into, from] = call.args.map(oneOf)
@@ -493,7 +488,6 @@ export const httpKnowledge: Knowledge = {
     'schema.NewDecoder': () => outside('schema.Decoder'),
     'schema.Decoder.Decode': decodedForm,
     ...each('any.Execute any.ExecuteTemplate', page),
-    ...each('any.Struct any.StructCtx any.Validate any.ValidateStruct', checked),
     ...each('io.Copy io.CopyN io.CopyBuffer', copied),
     'any.WriteTo': (call) => (call.args.some((one) => isWriter(one)) ? copied(call) : unknown),
     // `component.Render(r.Context(), w)`

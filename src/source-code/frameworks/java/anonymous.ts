@@ -69,6 +69,10 @@ const cookieSought = (way: Way) => {
   return name ? way.look('cookie', name) : way.look('session', '')
 }
 
+/** `web.getAttribute("user", RequestAttributes.SCOPE_SESSION)` */
+const isOfSession = (one: Thing | undefined): boolean =>
+  one?.is === 'started' && one.value.is === 'outside' && /\bSCOPE_SESSION$/.test(one.value.path)
+
 const natives = (names: string, does: (args: Given) => Thing): Record<string, Thing> =>
   Object.fromEntries(names.split(' ').map((name) => [name, native(does)]))
 
@@ -111,13 +115,15 @@ function requestOf(way: Way, { method, path, below, annotated }: Target, sight: 
       args.length > 0 ? header(args) : headers,
     ),
     ...natives('getParameter getParameterValues', ([name]) =>
-      isKey.test(textIn(name) ?? '') ? way.look('query', textIn(name)!) : unknown,
+      isKey.test(textIn(name) ?? '') && !way.incomplete
+        ? way.look('query', textIn(name)!)
+        : orNothing(way.read('query', textIn(name))),
     ),
     getCookies: native(() => cookieSought(way)),
     // `getSession(false)` gives none where there isn't one.
     getSession: native(([makes]) => (makes?.is === 'plain' && !makes.value ? ofSession() : session)),
-    ...natives('getAttribute getProperty', ([name]) =>
-      showsWho.test(textIn(name) ?? '') ? user() : unknown,
+    ...natives('getAttribute getProperty', ([name, scope]) =>
+      !showsWho.test(textIn(name) ?? '') ? unknown : isOfSession(scope) ? ofSession() : user(),
     ),
     ...natives('getUserPrincipal getRemoteUser getAuthType isUserInRole getPrincipal', user),
     getSecurityContext: native(() => securityContext(way)),
@@ -164,7 +170,9 @@ function builtResponse(status: Thing): Of<'object'> {
 
 const securityContext = (way: Way): Thing =>
   objectOf({
-    ...natives('getAuthentication getUserPrincipal getSubject isUserInRole', () => way.look('user', '')),
+    ...natives('getAuthentication getSubject isUserInRole', () => way.look('user', '')),
+    // `who.getUserPrincipal().getName()` fails without one.
+    getUserPrincipal: native(() => (isMissing(way.look('user', '')) ? nothing : something)),
     '...': unknown,
   })
 
@@ -174,7 +182,7 @@ type Kind = 'passes by returning' | 'says whether it passes' | 'hands on'
 const kindOf = ({ code }: Located<'function'>): Kind =>
   /^(?:preHandle|isAccessAllowed|onAccessDenied)$/.test(code.name)
     ? 'says whether it passes'
-    : code.parameters.some(({ type }) => /Chain$/.test(typeName(type)))
+    : code.parameters.some(({ type }) => /(?:Chain|^ProceedingJoinPoint)$/.test(typeName(type)))
       ? 'hands on'
       : 'passes by returning'
 
@@ -202,6 +210,9 @@ export function handedTo(way: Way, filter: Located<'function'>, target: Target, 
         if (/Request(?:Context)?$/.test(name)) return request
         if (/Response$/.test(name)) return response
         if (/Chain$/.test(name)) return chain
+        if (name === 'MethodParameter') return marked
+        if (name === 'SecurityContext') return securityContext(way)
+        if (/JoinPoint$/.test(name)) return joinPoint(way, handler(), goOn)
         // `new SaInterceptor(handler -> …)`
         return name === 'Object' || !type ? handler() : something
       })
@@ -212,6 +223,24 @@ export function handedTo(way: Way, filter: Located<'function'>, target: Target, 
     },
   }
 }
+
+/** What an aspect is told of the handler that it stands around. */
+function joinPoint(way: Way, handler: Thing, proceed: Thing): Thing {
+  const method = native(() => way.call(way.member(handler, 'getMethod'), []))
+  const signature = objectOf({ getMethod: method, '...': unknown })
+  return objectOf({ proceed, getSignature: native(() => signature), '...': unknown })
+}
+
+/** The parameter that a resolver fills in has the annotation that it looks for. */
+const marked = objectOf({
+  hasParameterAnnotation: native(() => plain(true)),
+  getParameterAnnotation: native(([type]) => {
+    const one = objectOf({ '...': unknown })
+    if (type?.is === 'started' && type.value.is === 'type') one.type = type.value
+    return one
+  }),
+  '...': unknown,
+})
 
 /** `shouldNotFilter(request)` says of some requests that a filter isn't asked. */
 function sparing(way: Way, self: Thing | undefined): Thing | undefined {
@@ -231,6 +260,7 @@ const nameOf = (to: Expression): string => (to.is === 'name' || to.is === 'membe
 
 /** What a handler is given in place of a user, or of what a request lacks: any question to it is an error. */
 export const nothing: Thing = { ...missing }
+export const orNothing = (one: Thing): Thing => (isMissing(one) ? nothing : one)
 
 /** @param usual how users sign in where code reads only what others have found */
 export const javaLanguage = (usual: SignIn | undefined): Language => ({
@@ -262,10 +292,12 @@ export const javaLanguage = (usual: SignIn | undefined): Language => ({
   },
   lacking,
   fails: (one) => one === nothing,
-  gives: (way, { name, fixed, returns }) =>
-    way.incomplete && fixed && !/^(?:void)?$/.test(typeName(returns)) && tellsFailure.test(name)
-      ? failure()
-      : undefined,
+  gives(way, { name, fixed, returns }) {
+    if (!fixed || /^(?:void)?$/.test(typeName(returns))) return undefined
+    // `if (user == null) return Answers.unlogin();`
+    if (!way.incomplete && way.isForWho && tellsNoUser.test(name)) return builtResponse(plain(401))
+    return way.incomplete && tellsFailure.test(name) ? failure() : undefined
+  },
   setting: (_, one) => (one.is === 'call' && isTrial.test(nameOf(one.to)) ? plain(false) : undefined),
   isOf: (one, name) =>
     /^(?:HandlerMethod|(?:\w*HttpServlet|Container)(?:Request|Response))$/.test(name)
@@ -334,6 +366,7 @@ export const handedOn = new WeakSet<Thing>()
 
 const tellsFailure =
   /^(?:fail(?:ed|ure)?|error|badRequest|invalid)(?=[A-Z]|$)|^(?:gen|make|build|return)(?:Fail|Error)/
+const tellsNoUser = /^(?:un|not?|need)_?(?:log(?:ged)?_?in|auth\w*)$/i
 const failure = () => objectOf({ code: plain(500) })
 const findsByKey = /^(?:get|select)By(?:Id|PrimaryKey)$/
 /** What makes something of a text can't do that with null, and neither can what takes plain numbers. */
@@ -389,12 +422,16 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
     if (said?.includes('${')) return unknown
     return said === undefined && args.length > 1 && second.is === 'plain' ? second : plain(said ?? null)
   }
+  // `MapUtils.getString(params, "ids")`
+  if (way.incomplete && /^MapUtils?\.get\w+$/.test(path)) return way.call(way.member(first, 'get'), [second])
   // `Kind.valueOf(null)` of an enumeration
   const isOfEnum = name === 'valueOf' && self?.is === 'started' && self.value.is === 'type'
   if (way.incomplete && args.some(isMissing) && (isOfEnum || needsAll.test(path))) return demand(way, missing)
   // `Tokens.verify(null)` throws, of whatever package it is.
   if (isMissing(first) && checksToken.test(path)) return demand(way, first)
   const isStatic = to !== undefined && /^[A-Z]/.test(path)
+  // `ShopException.fail(Answers.NOT_LOGIN)`
+  if (isStatic && /(?:Exception|Error)\.(?:fail|raise|throw\w*|cast)$/.test(path)) throw new Thrown(noToken)
   if (!isStatic) for (const one of args) handedOn.add(one)
   // `R.failed("Which car?")`
   if (way.incomplete && isStatic && tellsFailure.test(name)) return failure()
@@ -572,15 +609,21 @@ function router(way: Way, isMet: boolean, name: string, args: Given): Thing {
       ? (/\bSaHttpMethod\.(\w+)$/.exec(one.value.path)?.[1] ?? [])
       : [],
   )
-  const patterns = said.flatMap((one) => (one.is === 'list' ? one.items : [one])).map(textIn)
+  const textsOf = (some: Given) => some.flatMap((one) => (one.is === 'list' ? one.items : [one])).map(textIn)
+  const patterns = textsOf(said)
   const address = textIn(way.call(way.member(way.request!, 'getServletPath'), []))
-  const isKnown = patterns.some((one) => one !== undefined && address !== undefined && fits(one, address))
+  const isOneOf = (some: Given) =>
+    textsOf(some).some((one) => one !== undefined && address !== undefined && fits(one, address))
+  const isKnown = isOneOf(said)
   const method = textIn(way.call(way.member(way.request!, 'getMethod'), []))
   const isOne =
     methods.length > 0
       ? methods.some((one) => one === method || one === 'ALL')
       : isKnown || (/^(?:notM|m)atch$/.test(name) && patterns.includes(undefined) && way.decide(unknown))
-  const isNow = name === 'match' ? isMet && isOne : name === 'notMatch' ? isMet && !isOne : isMet
+  // `SaRouter.match("/**", "/login", it -> StpUtil.checkLogin())` leaves out what comes second.
+  const isLeftOut = name === 'match' && said.length === 2 && args.length === 3 && isOneOf(said.slice(1))
+  const isNow =
+    name === 'match' ? isMet && isOne && !isLeftOut : name === 'notMatch' ? isMet && !isOne : isMet
   const check = args.findLast((one) => one.is === 'function')
   if (check && isNow) way.call(check, [something])
   return objectOf({}, (next) => native((more) => router(way, isNow, next, more)))

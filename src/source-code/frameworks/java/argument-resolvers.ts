@@ -3,7 +3,7 @@ import type { Tracing } from '../../program/natives'
 import { type Located, type Module, outside, unknown, type Value } from '../../program/values'
 import { isTestFile } from '../../test-files'
 import { methodOf } from '../marks'
-import { refuses, withOwnNames } from './filters'
+import { withOwnNames } from './filters'
 import { goTogether, onceAround } from './modules'
 
 // `class CallerResolver implements HandlerMethodArgumentResolver` fills in parameters of controllers.
@@ -11,10 +11,8 @@ import { goTogether, onceAround } from './modules'
 interface Resolver {
   /** The annotations of the parameters that it fills in, or their types. */
   names: ReadonlySet<string>
-  /** What it gives is the signed-in user; `surely`, if anonymous requests are refused. */
-  caller: 'surely' | 'maybe' | undefined
-  /** It knows them by their session alone. */
-  isOfSession: boolean
+  /** What it gives is the signed-in user. */
+  isOfUser: boolean
   method: Located<'function'>
 }
 
@@ -32,17 +30,6 @@ const speaksOfUsers = /token(?!s\b)|session|login|auth(?!or(?!i[sz]))|user/i
 const readsCredentials =
   /\bget(?:Header|Attribute|Session|RemoteUser|Cookie)\w*\(|Principal\b|SecurityContext|\bStpUtil\b|\bjwt|token(?!s\b)|\b(?:\w*(?:[cC]ontext|[hH]older|[uU]tils?|[sS]ession)\.get|get\w*(?:User|Login|Account|Member))\w*\(\s*\)/
 
-/** `throw new MissingServletRequestPartException("user")` */
-const missesUser = /\bthrow\s+new\s+MissingServletRequest\w*Exception\b/
-
-/** `web.getAttribute("user", SCOPE_SESSION)`, `request.getSession().getAttribute("user")` */
-const readsSession = /\bSCOPE_SESSION\b|\bgetSession\([^)]*\)\s*\.getAttribute\(/
-
-function callerIn(source: string): Resolver['caller'] {
-  if (!speaksOfUsers.test(source) || !readsCredentials.test(source)) return undefined
-  return refuses.test(source) || missesUser.test(source) ? 'surely' : 'maybe'
-}
-
 const resolversOf = onceAround((tracer, file): readonly Resolver[] => {
   const { program } = tracer
   const modules = new Set(
@@ -52,10 +39,8 @@ const resolversOf = onceAround((tracer, file): readonly Resolver[] => {
     const method = code.methods.find(({ name }) => name === 'resolveArgument')
     const source = program.excerpt(module.path, code.line, code.lastLine)
     const names = new Set(namesIn(source))
-    const isOfSession = readsSession.test(source) && !/\bgetHeader\(/.test(source)
-    return method
-      ? [{ names, caller: callerIn(source), isOfSession, method: methodOf(method, code, module) }]
-      : []
+    const isOfUser = speaksOfUsers.test(source) && readsCredentials.test(source)
+    return method ? [{ names, isOfUser, method: methodOf(method, code, module) }] : []
   }
   return [...modules].flatMap((module) =>
     isTestFile(module.path) || !goTogether(program, module.path, file)
@@ -68,7 +53,7 @@ const resolversOf = onceAround((tracer, file): readonly Resolver[] => {
 export function resolverFor(tracer: Tracing, file: string, { marks, type }: Parameter): Resolver | undefined {
   const names = [...marks.map(({ name }) => name), ...(type?.is === 'named' ? [type.name] : [])]
   const found = resolversOf(tracer, file).filter((one) => names.some((name) => one.names.has(name)))
-  return found.find(({ caller }) => caller === 'surely') ?? found.find(({ caller }) => caller) ?? found[0]
+  return found.find(({ isOfUser }) => isOfUser) ?? found[0]
 }
 
 /** What it gives, which notes all that it reads of the request. */

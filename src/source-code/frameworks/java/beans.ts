@@ -1,7 +1,7 @@
 import type { Type } from '../../code'
 import type { Given, Knowledge, Tracing } from '../../program/natives'
 import { once } from '../../program/once'
-import { hasHole, type Located, list, type Module, text, type Value } from '../../program/values'
+import { decided, hasHole, type Located, list, type Module, text, type Value } from '../../program/values'
 import { Marks } from '../marks'
 import { settingNamed, withSettings } from './settings'
 
@@ -9,26 +9,43 @@ import { settingNamed, withSettings } from './settings'
 
 const deepest = 4
 
+/** `String[] openUrls`, `List<String> openUrls` */
+const isList = (type: Type | undefined): boolean =>
+  type?.is === 'list' || (type?.is === 'named' && /^(?:List|Set|Collection)$/.test(type.name))
+
+/** What a setting says, as something of a declared type holds it. */
+function valueSaid(said: string, type: Type | undefined): Value {
+  if (isList(type)) {
+    const items = said.split(',').filter((one) => !hasHole(one))
+    return list(items.map((one) => text(one.trim())))
+  }
+  const isFlag = type?.is === 'named' && /^[bB]oolean$/.test(type.name) && /^(?:true|false)$/i.test(said)
+  return isFlag ? decided(/^true$/i.test(said)) : text(said)
+}
+
 /** `@Value("${api.base:/api}") String base` */
-const filledIn: Given = (mark, tracer, module, type) => {
+const filledIn: Given = (mark, tracer, module, declared, type) => {
   // Of a type it says something else: that it never changes.
   const said = type ? undefined : new Marks(tracer, module).text(mark, 'value')
-  return said?.includes('${') ? text(withSettings(tracer.program, said, module.path)) : undefined
+  if (!said?.includes('${')) return undefined
+  const whole = withSettings(tracer.program, said, module.path)
+  // Of a list that is out of sight nothing is known.
+  return hasHole(whole) && isList(declared) ? undefined : valueSaid(whole, declared)
 }
 
 /** `@ConfigProperty(name = "api.base", defaultValue = "/api") String base` */
-const propertyOf: Given = (mark, tracer, module) => {
+const propertyOf: Given = (mark, tracer, module, declared) => {
   const marks = new Marks(tracer, module)
   const name = marks.text(mark, 'name')
   const usual = marks.named(mark, 'defaultValue')
   const said = name === undefined ? undefined : settingNamed(tracer.program, name, module.path)
-  return said === undefined ? usual : text(withSettings(tracer.program, said, module.path))
+  return said === undefined ? usual : valueSaid(withSettings(tracer.program, said, module.path), declared)
 }
 
 const settingsMade = once((): Map<unknown, Value> => new Map())
 
 /** `@ConfigurationProperties("shop.web") class WebProperties`: the usual values, and what the settings say instead. */
-const configured: Given = (mark, tracer, module, type) => {
+const configured: Given = (mark, tracer, module, _, type) => {
   if (!type) return undefined
   const made = settingsMade(tracer)
   const known = made.get(type.code)
@@ -39,10 +56,6 @@ const configured: Given = (mark, tracer, module, type) => {
   if (value.is === 'object') fill(value, type, start, tracer, 0)
   return value
 }
-
-/** `String[] openUrls`, `List<String> openUrls` */
-const isList = (type: Type | undefined): boolean =>
-  type?.is === 'list' || (type?.is === 'named' && /^(?:List|Set|Collection)$/.test(type.name))
 
 function fill(
   owner: Located<'object'>,
@@ -56,13 +69,8 @@ function fill(
     const name = start ? `${start}.${field.name}` : field.name
     const said = settingNamed(tracer.program, name, module.path)
     const whole = said === undefined ? undefined : withSettings(tracer.program, said, module.path)
-    if (whole !== undefined && isList(field.type)) {
-      const items = whole.split(',').filter((one) => !hasHole(one))
-      owner.members.set(field.name, list(items.map((one) => text(one.trim()))))
-      continue
-    }
-    if (whole !== undefined && !hasHole(whole)) {
-      owner.members.set(field.name, text(whole))
+    if (whole !== undefined && (isList(field.type) || !hasHole(whole))) {
+      owner.members.set(field.name, valueSaid(whole, field.type))
       continue
     }
     const meaning = field.type && tracer.meanings.of({ type: field.type, module })

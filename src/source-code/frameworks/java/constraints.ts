@@ -1,12 +1,17 @@
 import { groupBy } from '../../../openapi/import/group-by'
+import type { Tracing } from '../../program/natives'
+import { once } from '../../program/once'
 import type { Program } from '../../program/program'
 import { isTestFile } from '../../test-files'
 import { moduleAround } from './modules'
+import { patternOf } from './path-patterns'
+import { allOfThem, anyOf, ofMethod, ofPath } from './request-matchers'
+import type { Rule } from './security-chains'
 import { settingsBelow } from './settings'
 
 // Settings may close addresses of a program in Java before a request reaches any of its code.
 
-export interface Constraint {
+interface Constraint {
   method?: string
   /** In the way of Spring: `/users/**` has all below `/users`. */
   paths: readonly string[]
@@ -25,16 +30,10 @@ const inOrder = (constraints: readonly Constraint[]): Constraint[] => {
   )
 }
 
-/** `/users/*` has all below `/users`, `*.do` all of that name, `/` what no other mapping has. */
-export const patternOf = (said: string): string =>
-  said === '/'
-    ? '/**'
-    : said.startsWith('*.')
-      ? `/**/${said}`
-      : said.replace(/^(?!\/)/, '/').replace(/\/\*$/, '/**')
-
 const valuesOf = (text: string, name: string): string[] =>
   [...text.matchAll(new RegExp(`<${name}>\\s*([^<]*[^<\\s])`, 'g'))].map(([, value]) => value!)
+
+const verbs = ['GET', 'POST', 'PUT', 'PATCH', 'DELETE', 'HEAD', 'OPTIONS']
 
 /** `<security-constraint>` of a `web.xml`: without roles it leaves its addresses open. */
 function ofServlets(text: string): Constraint[] {
@@ -44,7 +43,9 @@ function ofServlets(text: string): Constraint[] {
     .slice(1)
     .flatMap((one) => {
       const [said = ''] = one.split('</security-constraint>', 1)
-      const methods = valuesOf(said, 'http-method')
+      const omitted = valuesOf(said, 'http-method-omission')
+      const methods =
+        omitted.length > 0 ? verbs.filter((one) => !omitted.includes(one)) : valuesOf(said, 'http-method')
       const asks = said.includes('<auth-constraint')
       return valuesOf(said, 'url-pattern').flatMap((path): Constraint[] => {
         const constraint = { paths: [patternOf(path)], asks }
@@ -71,6 +72,16 @@ function ofQuarkus(program: Program, near: string): Constraint[] {
     })
   })
 }
+
+const ofAdapter = 'keycloak.security-constraints'
+
+/** `keycloak.security-constraints[0].security-collections[0].patterns[0]=/cars/*` */
+const ofKeycloakAdapter = (program: Program, near: string): Constraint[] =>
+  [...settingsBelow(program, ofAdapter, near)].flatMap(([name, paths]) =>
+    /\.patterns(?:\[\d+\])?$/.test(name)
+      ? paths.split(/[\s,]+/).map((path) => ({ paths: [patternOf(path)], asks: true }))
+      : [],
+  )
 
 const enforcer = 'quarkus.keycloak.policy-enforcer.'
 
@@ -102,18 +113,24 @@ function ofSureness(text: string): Constraint[] {
 }
 
 /** What one program of a project asks of its callers. */
-interface Asked {
+interface Constraints {
   /** The file that says it. */
   file: string
-  constraints: readonly Constraint[]
+  rules: Rule[]
 }
 
-const mayAsk = /<security-constraint|\bpermission\b|\bpolicy-?enforcer\b|^resourceRole:/im
+const ruleOf = ({ method, paths, asks }: Constraint): Rule => ({
+  for: allOfThem([...(method ? [ofMethod(method)] : []), anyOf(paths.map(ofPath))]),
+  does: asks ? 'asks' : 'passes',
+})
 
-export function constraintsOf(program: Program): readonly Asked[] {
+const mayAsk =
+  /<security-constraint|\bpermission\b|\bpolicy-?enforcer\b|security-?constraints|^resourceRole:/im
+
+export const constraintsOf = once(({ program }: Tracing): readonly Constraints[] => {
   const saying = [...program.settings].filter(([path, text]) => mayAsk.test(text) && !isTestFile(path))
   const programs = groupBy(saying, ([path]) => moduleAround(program, path))
-  return [...programs.values()].flatMap((files): Asked[] => {
+  return [...programs.values()].flatMap((files): Constraints[] => {
     const [file] = files[0]!
     const ofSure = files.flatMap(([path, text]) =>
       path.endsWith('src/main/resources/sureness.yml') ? ofSureness(text) : [],
@@ -122,7 +139,12 @@ export function constraintsOf(program: Program): readonly Asked[] {
     const constraints =
       ofSure.length > 0
         ? ofSure
-        : inOrder([...ofServer, ...ofQuarkus(program, file), ...ofKeycloak(program, file)])
-    return constraints.length > 0 ? [{ file, constraints }] : []
+        : inOrder([
+            ...ofServer,
+            ...ofQuarkus(program, file),
+            ...ofKeycloak(program, file),
+            ...ofKeycloakAdapter(program, file),
+          ])
+    return constraints.length > 0 ? [{ file, rules: constraints.map(ruleOf) }] : []
   })
-}
+})

@@ -5,6 +5,7 @@ import { Noted, once } from '../../program/once'
 import type { Located, Module } from '../../program/values'
 import { judgeMiddleware } from '../../sign-in/anonymous/judge'
 import { type Chain, type Outcomes, waysThrough } from '../../sign-in/anonymous/ways'
+import { signsInThere } from '../../sign-in/names'
 import { isTestFile } from '../../test-files'
 import { Marks, methodOf, selfOf } from '../marks'
 import type { Reading } from '../routes'
@@ -14,6 +15,7 @@ import { refuses, withOwnNames } from './filters'
 import { placeBehind, standsBefore } from './gateways'
 import { marksSought, opensToAll } from './marks'
 import { goTogether } from './modules'
+import type { Asked } from './request-matchers'
 import { contextPath } from './servlets'
 import { settingsBelow } from './settings'
 import { signInOf } from './sign-in'
@@ -25,13 +27,13 @@ export const annotated = new Noted<Annotated>()
 
 /** Code that speaks neither of refusals nor of credentials only prepares requests. */
 const refusesSome =
-  /\b(?:\w*(?:Token|Jwt|JWT|Auth(?!or(?!i[sz]))|Login)\w*\.|(?:check|get|parse|validate|verify)\w*(?:Token|Login|Session))\w*\(|FORBIDDEN\b|\b40[13]\b|getHeader(?:s|Names|String)?\(|getCookies?\(|\bStpUtil\b|SecurityUtils|getSession\(|SecurityContext/
+  /\b(?:\w*(?:Token|Jwt|JWT|Auth(?!or(?!i[sz]))|Login)\w*\.|(?:check|get|parse|validate|verify)\w*(?:Token|Login|Session))\w*\(|FORBIDDEN\b|\b40[13]\b|getHeader(?:s|Names|String)?\(|getCookies?\(|\bStpUtil\b|SecurityUtils|getSession\(|SCOPE_SESSION|getUserPrincipal\(|getRemoteUser\(|SecurityContext/
 
 export const mayRefuse = (source: string): boolean => refusesSome.test(source) || refuses.test(source)
 
 /** A list of addresses that are shut out says nothing of who may ask. */
 const speaksOfPeople =
-  /auth(?!or(?!i[sz]))|token|session|principal|credential|passw|jwt|secret|signature|log_?in|sign_?in|api_?key|user(?!_?agent)/i
+  /auth(?!or(?!i[sz]))|token|session|principal|credential|passw|jwt|secret|signature|log_?in|sign_?in|api[-_]?key|user(?!_?agent)/i
 const besidesCode = /^(?:import|package)\b.*$|\/\*[\s\S]*?\*\/|\/\/.*$/gm
 const asksWho = (source: string): boolean =>
   mayRefuse(source) && (refuses.test(source) || speaksOfPeople.test(source.replace(besidesCode, '')))
@@ -110,6 +112,12 @@ export function targetOf({ tracer, contract, route, path }: Reading): Target {
   }
 }
 
+/** The same for rules. */
+export const askedOf = (reading: Reading): Asked => {
+  const { method, below } = targetOf(reading)
+  return { method, path: below }
+}
+
 /** Filters stand before all addresses, unless they are registered for some. */
 const bases = [
   'Filter',
@@ -170,26 +178,20 @@ function isGate(reading: Reading, filter: Located<'function'>): boolean {
 }
 const gates = once((): Map<FunctionCode, boolean> => new Map())
 
-/** A filter that concerns an operation. */
-export interface Met {
-  /** Whether it refuses this anonymous request; undefined where that can't be told. */
-  refuses: boolean | undefined
-  by?: readonly SignIn[]
-  /** Settings or data say whether it does. */
-  some?: Guard
+/** What a filter does with an anonymous request. */
+export interface Met extends Guard {
+  /** It refuses others, and lets this one pass. */
+  spares?: true
+  /** It does the same with all requests, whatever their address and their handler. */
+  isForAll?: true
 }
 
-/**
- * What one does with this request; nothing of those that let all pass.
- * @param usual how users sign in where it reads only what others have found
- */
-export function metAt(reading: Reading, filter: Located<'function'>, usual?: SignIn): Met[] {
+/** @param usual how users sign in where it reads only what others have found */
+export function metAt(reading: Reading, filter: Located<'function'>, usual?: SignIn): Met {
   const guard = guardAt(reading, filter, targetOf(reading), usual)
-  const { does, by, or = [] } = guard
-  if (does === 'asks') return [{ refuses: true, ...(by && { by: [by, ...or] }) }]
-  if (does === 'asks some') return [{ refuses: undefined, some: guard }]
-  if (does === 'unknown') return [{ refuses: undefined }]
-  return isGate(reading, filter) ? [{ refuses: false }] : []
+  if (guard.does === 'passes') return isGate(reading, filter) ? { ...guard, spares: true } : guard
+  const isForAll = verdicts(reading.tracer).get(filter.code)?.always !== undefined
+  return { ...guard, ...(isForAll && { isForAll }) }
 }
 
 /** An operation as a guard in some file sees it: a gateway before its program knows it by another address. */
@@ -200,11 +202,14 @@ export function seenBy(reading: Reading, file: string): Reading | undefined {
   return goTogether(tracer.program, file, own) ? reading : undefined
 }
 
-/** What a guard in some file does with a request. Which addresses a gateway spares may stand in settings out of sight. */
-export const metFrom = (file: string, reading: Reading, filter: Located<'function'>): Met[] => {
+/** What a guard in some file does with a request. */
+export function metFrom(file: string, reading: Reading, filter: Located<'function'>): Met[] {
   const seen = seenBy(reading, file)
-  if (!seen || seen === reading) return seen ? metAt(reading, filter) : []
-  return metAt(seen, filter, signInOf(reading.tracer, file)).map(({ some: _, ...one }) => one)
+  if (!seen || seen === reading) return seen ? [metAt(reading, filter)] : []
+  const met = metAt(seen, filter, signInOf(reading.tracer, file))
+  // Which addresses a gateway spares may stand in settings out of sight; no login asks for one.
+  const isUntold = met.does === 'asks some' || (met.does === 'asks' && signsInThere.test(reading.path))
+  return [isUntold ? { does: 'unknown' } : met]
 }
 
 /** The same of all filters of a program that stand before its controllers. */

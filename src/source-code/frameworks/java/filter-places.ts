@@ -13,7 +13,7 @@ import {
 } from '../../program/values'
 import { isTestFile } from '../../test-files'
 import { Marks, methodOf } from '../marks'
-import { guardIn, putGuard } from './guards'
+import { putFilter } from './guards'
 import { filtersNamed } from './named-filters'
 
 // Filters that say themselves before which addresses they stand, or that a module of servlets puts there.
@@ -25,8 +25,7 @@ function putNamedFilters(tracer: Tracing): void {
     const { module } = type
     const filter = tracer.call(type, [], module)
     start(tracer, filter, type.code, module, settings)
-    const guard = guardIn({ tracer, module }, filter, /^doFilter/)
-    if (guard) putGuard(tracer, guard, paths)
+    putFilter({ tracer, module }, filter, paths)
   }
 }
 
@@ -41,8 +40,7 @@ export const readWebFilters = once((tracer: Tracing): void => {
       if (!mark) continue
       const filter = tracer.call({ ...type, is: 'type', module, statics: new Map() }, [], module)
       start(tracer, filter, type.code, module, settingsIn(tracer, module, mark.args))
-      const guard = guardIn({ tracer, module }, filter, /^doFilter/)
-      if (guard) putGuard(tracer, guard, marks.paths(mark, 'value', 'urlPatterns'))
+      putFilter({ tracer, module }, filter, marks.paths(mark, 'value', 'urlPatterns'))
     }
 })
 
@@ -90,8 +88,7 @@ const through: Native = (call) => {
   const paths = patterns
     .flatMap((arg) => (arg.is === 'list' ? arg.items : [arg]))
     .flatMap((arg) => textOf(arg) ?? [])
-  const guard = paths.length > 0 && guardIn(call, call.args[0], /^doFilter/)
-  if (guard) putGuard(call.tracer, guard, paths)
+  if (paths.length > 0) putFilter(call, call.args[0], paths)
   return unknown
 }
 

@@ -1,11 +1,9 @@
 import type { CodePlace } from '../../../codescan/model/records'
-import type { Mark } from '../../code'
 import type { Tracing } from '../../program/natives'
 import { Noted } from '../../program/once'
 import { isTestFile } from '../../test-files'
 import { sourceWithNames } from './credentials'
-import { opensToAll } from './marks'
-import { goTogether, onceAround } from './modules'
+import { goTogether } from './modules'
 
 // What stands before all controllers of a program in Java, and is put there elsewhere.
 
@@ -38,10 +36,6 @@ const resolvers = ['HandlerMethodArgumentResolver']
 /** `fail(response, 401, "…")` refuses a request, too, and so does a redirect to a login page. */
 export const refuses =
   /\b(?:session|token|user|principal)\s*==\s*null\b[^;]*\b(?:sendError|setStatus)\(\s*(?:\w+\.)*(?:403|SC_FORBIDDEN)|\.write\(\s*"log_?(?:in|out)|\b(?:SC_)?UNAUTHORIZED\b|\b(?:sendError|setStatus|status|WebApplicationException)\(\s*401\b|\w\(\s*\w+,\s*401\b|\bnew\s+(?:Unauthorized|NotAuthorized|Authentication|NotLogin|Auth)\w*Exception\b|\b(?:NOT?_?LOGIN|NEED_?LOGIN|NOT_LOGGED_IN)/i
-
-/** One of a package, by its name: `registry.addInterceptor(new SaInterceptor(…))`. */
-const configurers = ['WebMvcConfigurer', 'WebMvcConfigurationSupport', 'WebMvcConfigurerAdapter']
-const putsGuard = /\baddInterceptor\([^;]*(?:auth(?!or(?!i[sz]))|log_?in|token|permission|\bSa[A-Z])/i
 
 /** These names, and those of the program's own types that say the same: `interface SignInFilter extends Filter` */
 export const withOwnNames = ({ program }: Tracing, names: readonly string[]): readonly string[] => [
@@ -79,21 +73,6 @@ export const addressChanges = ({ program }: Tracing): CodePlace[] =>
       return index === undefined ? [] : [{ file, line: source.slice(0, index).split('\n').length }]
     })
 
-function isSaidIn(all: Iterable<string>, words: RegExp): boolean {
-  for (const source of all) if (words.test(source)) return true
-  return false
-}
-
-/**
- * Whether a mark admits anonymous requests. `@PermitAll` only concerns roles: a filter of the program may still refuse
- * them, unless it looks for that mark.
- */
-export const letsIn = (tracer: Tracing, file: string, mark: Mark): boolean =>
-  opensToAll(mark) &&
-  (mark.name !== 'PermitAll' ||
-    !areWatched(tracer, file) ||
-    isSaidIn(sources(tracer, file, [...filters, ...interceptors]), /\bPermitAll\b/))
-
 /** The source of all classes that read credentials. */
 export function* guardSources(tracer: Tracing, file: string): Generator<string> {
   yield* sources(tracer, file, [...readers, ...resolvers])
@@ -116,21 +95,6 @@ export function noteFilters(tracer: Tracing, source: string): void {
 }
 const addedGuard = new Noted<true>()
 const addsGuard = /\baddFilter\w*\([^;]*(?:auth(?!or(?!i[sz]))|log_?in|token|security|shiro)/i
-
-/** Whether one of them sends people away who have not signed in, of which interceptors say for whom they are. */
-export const areFiltered = (tracer: Tracing, file: string): boolean =>
-  addedGuard.in(tracer) ?? someFilterRefuses(tracer, file)
-const someFilterRefuses = onceAround((tracer, file): boolean =>
-  isSaidIn(sources(tracer, file, filters), refuses),
-)
-
-export const areWatched = (tracer: Tracing, file: string): boolean =>
-  areIntercepted(tracer, file) || areFiltered(tracer, file)
-const areIntercepted = onceAround(
-  (tracer, file): boolean =>
-    isSaidIn(sources(tracer, file, interceptors), refuses) ||
-    isSaidIn(sources(tracer, file, configurers), putsGuard),
-)
 
 /** Filters that are put there by hand, whose code isn't followed for each address. */
 export const areFilteredElsewhere = (tracer: Tracing): boolean => addedGuard.in(tracer) === true

@@ -1,14 +1,15 @@
 import type { FunctionCode, TypeCode } from '../../code'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
-import { once } from '../../program/once'
+import { Noted, once } from '../../program/once'
 import { type Located, type Module, oneOf, outside, textOf, type Value } from '../../program/values'
 import { isTestFile } from '../../test-files'
 import { each } from '../../types/basics'
-import { methodOf, selfOf } from '../marks'
+import { classOf, methodOf, selfOf } from '../marks'
 import type { Reading } from '../routes'
-import { isPlaced, type Met, mayRefuse, metFrom, notePlaced, seenBy } from './filter-outcomes'
+import { askedOf, isPlaced, type Met, mayRefuse, metFrom, notePlaced, seenBy } from './filter-outcomes'
 import { refuses } from './filters'
 import { goTogether, onceAround } from './modules'
+import { anyOf, type Matcher, matcherFor, ofPath } from './request-matchers'
 
 // Code that stands before controllers and sends away who has not signed in: which of them it means.
 
@@ -18,69 +19,72 @@ export const sourceOf = (
   { line, lastLine }: TypeCode | FunctionCode,
 ) => program.excerpt(path, line, lastLine)
 
-// ---- Interceptors of Spring
-
-interface Pattern {
-  paths: readonly string[]
-  /** undefined where it can't be told */
-  asks: boolean | undefined
-}
-
-/** Of several patterns the first that fits holds; one without paths fits all. */
+/** What stands before some addresses. */
 interface Interceptor {
-  patterns: Pattern[]
   /** The file that adds it. */
   file: string
-  filter?: Located<'function'>
-  /** It belongs to a package, and may refuse any request. */
-  isForeign?: boolean
-}
-
-/** Whether each guard of an operation requires a user there; undefined where that can't be told. */
-export function interceptedAt(reading: Reading, isMeant: (pattern: Pattern) => boolean): Met[] {
-  return interceptorsOf(reading.tracer).flatMap(({ patterns, filter, file, isForeign }) => {
-    if (!seenBy(reading, file)) return []
-    const found = patterns.find(isMeant)
-    if (found?.asks && isForeign) return [{ refuses: undefined }]
-    return found?.asks && filter ? metFrom(file, reading, filter) : found ? [{ refuses: found.asks }] : []
-  })
+  /** All addresses, if there are none. */
+  includes: Matcher[]
+  excludes: Matcher[]
+  filter?: Located<'function'> | undefined
 }
 
 const interceptorsOf = once((): Interceptor[] => [])
 
-/** Whether one is followed that says for which addresses Sa-Token asks for a sign-in. */
-export const tellsSaToken = (tracer: Tracing): boolean =>
-  interceptorsOf(tracer).some(({ filter }) => filter !== undefined && !filter.self)
+/** What each of them does with an anonymous request; one of a package may refuse any. */
+export function interceptedAt(reading: Reading): Met[] {
+  return interceptorsOf(reading.tracer).flatMap(({ includes, excludes, filter, file }): Met[] => {
+    const seen = seenBy(reading, file)
+    if (!seen) return []
+    const asked = askedOf(seen)
+    const isIncluded = includes.length === 0 || anyOf(includes).fits(asked)
+    const isExcluded = excludes.length > 0 && anyOf(excludes).fits(asked)
+    if (isIncluded === false) return []
+    if (isExcluded) return [{ does: 'passes', spares: true }]
+    const met: Met[] = filter ? metFrom(file, reading, filter) : [{ does: 'unknown' }]
+    const isSure = isIncluded && isExcluded === false
+    return isSure ? met : met.map((one) => (one.does === 'passes' ? one : { does: 'unknown' }))
+  })
+}
+
+/** The method of a filter that may send people away. */
+export function refusingMethod(
+  { tracer }: Pick<Call, 'tracer'>,
+  value: Value | undefined,
+  names: RegExp,
+): Located<'function'> | undefined {
+  const type = classOf(tracer, value)
+  if (!type) return undefined
+  const { code, module } = type
+  // `boolean isAccessAllowed(…) { return false; }` leaves it to another method.
+  const methods = code.methods.filter((one) => names.test(one.name) && !isRefusal(one))
+  const method = methods.find(({ name }) => name === 'isAccessAllowed') ?? methods[0]
+  if (!method || !mayRefuse(sourceOf(tracer, module, code))) return undefined
+  notePlaced(tracer, code)
+  const one = oneOf(value)
+  return { ...methodOf(method, code, module), self: one.is === 'object' ? one : selfOf(code, module) }
+}
 
 const isRefusal = ({ body: [only, more] }: FunctionCode): boolean =>
   !more && only?.is === 'return' && only.value?.is === 'constant' && only.value.value === false
 
-/** The class of one who may send people away, and the method that does it. */
-export function guardIn(
-  { tracer, module: { path: file } }: Pick<Call, 'tracer' | 'module'>,
-  value: Value | undefined,
-  names: RegExp,
-): Interceptor | undefined {
-  const one = oneOf(value)
-  const typed = one.is === 'object' ? one.type : one.is === 'instance' ? one.typed : undefined
-  const meaning = one.is === 'type' ? one : typed && tracer.meanings.of(typed)
-  if (meaning?.is !== 'defined' && meaning?.is !== 'type') return undefined
-  const { code, module } = meaning
-  const source = sourceOf(tracer, module, code)
-  const patterns: Pattern[] = [{ paths: [], asks: true }]
-  // `boolean isAccessAllowed(…) { return false; }` leaves it to another method.
-  const methods = code.methods.filter((one) => names.test(one.name) && !isRefusal(one))
-  const method = methods.find(({ name }) => name === 'isAccessAllowed') ?? methods[0]
-  if (!method || !mayRefuse(source)) return undefined
-  notePlaced(tracer, code)
-  const self = one.is === 'object' ? one : selfOf(code, module)
-  return { file, patterns, filter: { ...methodOf(method, code, module), self } }
-}
+/** In patterns of servlets, `/api/*` is all below that. */
+const ofServlets = (pattern: string): Matcher => ofPath(pattern.replace(/\/\*$/, '/**'))
 
-/** Puts a filter before all that these patterns mean: `/api/*` is all below that. */
-export function putGuard(tracer: Tracing, guard: Interceptor, patterns: readonly string[]): void {
-  const paths = patterns.map((path) => path.replace(/\/\*$/, '/**'))
-  interceptorsOf(tracer).push({ ...guard, patterns: [{ paths, asks: true }] })
+/** Puts a filter before all that such patterns mean. */
+export function putFilter(
+  { tracer, module }: Pick<Call, 'tracer' | 'module'>,
+  value: Value | undefined,
+  patterns: readonly string[],
+): void {
+  const filter = refusingMethod({ tracer }, value, /^doFilter/)
+  if (filter)
+    interceptorsOf(tracer).push({
+      file: module.path,
+      filter,
+      includes: patterns.map(ofServlets),
+      excludes: [],
+    })
 }
 
 /** `new DelegatingFilterProxy("signedIn")` stands for the bean of that name. */
@@ -96,39 +100,34 @@ function filterIn(tracer: Tracing, value: Value | undefined): Value | undefined 
 }
 
 /** `context.addFilter("signedIn", filter)`, `new FilterRegistrationBean<>(filter)` */
-const addFilter: Native = (call) => {
-  const { tracer, args } = call
-  const guard = guardIn(call, filterIn(tracer, args.at(-1)), /^doFilter/)
-  return outside('java.filter', { ...(guard && { data: guard }) })
+const registerFilter: Native = (call) => {
+  const guard: Interceptor = { file: call.module.path, includes: [], excludes: [] }
+  setFilter(guard, call)
+  return outside(registration, { data: guard })
 }
 
-/** `.addMappingForUrlPatterns(types, false, "/api/*")`, `.addUrlPatterns("/api/*")`: for all below that. */
-const mapFilter: Native = (call) => {
-  const { tracer, self } = call
-  const one = oneOf(self)
-  const guard = one.is === 'outside' ? (one.data as Interceptor | undefined) : undefined
-  const paths = textsIn(call)
-  if (guard && paths.length > 0) putGuard(tracer, guard, paths)
-  return self
+const registration = 'FilterRegistrationBean'
+
+function setFilter(guard: Interceptor, call: Call): void {
+  const filter = refusingMethod(call, filterIn(call.tracer, call.args.at(-1)), /^doFilter/)
+  if (filter && !guard.filter) interceptorsOf(call.tracer).push(guard)
+  guard.filter = filter ?? guard.filter
 }
 
-/** `new SaInterceptor(handle -> StpUtil.checkLogin())` does what it is told. */
-function guardOfPackage({ module }: Call, value: Value | undefined): Interceptor | undefined {
+/** `new SaInterceptor(handle -> StpUtil.checkLogin())` does what it is told; without that, it reads annotations. */
+function guardOfPackage({ tracer }: Call, value: Value | undefined): Partial<Interceptor> | undefined {
   const one = oneOf(value)
-  const [asking] = one.is === 'outside' && one.path === 'SaInterceptor' ? (one.args ?? []) : []
-  return asking?.is === 'function'
-    ? { file: module.path, patterns: [{ paths: [], asks: true }], filter: asking }
-    : undefined
-}
-
-/** `new SsoInterceptor(loginPath)` of a package: what it lets pass is written there. */
-function unknownGuard({ module }: Call, value: Value | undefined): Interceptor | undefined {
-  const one = oneOf(value)
-  return one.is === 'outside' && speaksOfUsers.test(one.path)
-    ? { file: module.path, patterns: [{ paths: [], asks: true }], isForeign: true }
-    : undefined
+  if (one.is !== 'outside') return undefined
+  // `new SsoInterceptor(loginPath)` of a package: what it lets pass is written there.
+  if (one.path !== 'SaInterceptor') return speaksOfUsers.test(one.path) ? {} : undefined
+  saTokenTold.set(tracer, true)
+  const [asking] = one.args ?? []
+  return asking?.is === 'function' ? { filter: asking } : undefined
 }
 const speaksOfUsers = /auth(?!or(?!i[sz]))|sso|log_?in|token|permission|secur|jwt|\bSa[A-Z]/i
+
+/** Whether one is there that says for which addresses Sa-Token asks for a sign-in. */
+export const saTokenTold = new Noted<true>()
 
 /** Interceptors that refuse anonymous requests, and that were not seen where they are added. */
 export const areUnplaced = onceAround((tracer, file): boolean =>
@@ -146,80 +145,94 @@ export const areUnplaced = onceAround((tracer, file): boolean =>
 
 /** `registry.addInterceptor(signedIn).addPathPatterns("/api/**").excludePathPatterns("/api/login")` */
 const addInterceptor: Native = (call) => {
-  const { tracer, args } = call
-  const guard =
-    guardIn(call, args[0], /^preHandle$/) ?? guardOfPackage(call, args[0]) ?? unknownGuard(call, args[0])
-  if (guard) interceptorsOf(tracer).push(guard)
-  return outside('spring.interceptor', { data: guard?.patterns ?? [] })
+  const { tracer, args, module } = call
+  const filter = refusingMethod(call, args[0], /^preHandle$/)
+  const own = filter ? { filter } : guardOfPackage(call, args[0])
+  const guard: Interceptor = { file: module.path, includes: [], excludes: [], ...own }
+  if (own) interceptorsOf(tracer).push(guard)
+  return outside('spring.interceptor', { data: guard })
 }
 
-const patternsIn = ({ self }: Call): Pattern[] => {
-  const one = oneOf(self)
-  return one.is === 'outside' ? ((one.data as Pattern[] | undefined) ?? []) : []
+/** `new SaReactorFilter().addInclude("/**").setExcludeList(open).setAuth(one -> StpUtil.checkLogin())` */
+const saFilter: Native = ({ tracer, module }) => {
+  const data: Interceptor = { file: module.path, includes: [], excludes: [] }
+  saTokenTold.set(tracer, true)
+  interceptorsOf(tracer).push(data)
+  return outside('spring.interceptor', { data })
 }
+
+/** Whoever makes one as a bean has it stand before all addresses that it doesn't leave out. */
+export function readFilterBeans(tracer: Tracing, type: TypeCode, module: Module): void {
+  for (const code of type.methods)
+    if (
+      code.returns?.is === 'named' &&
+      /^(?:FilterRegistrationBean|Sa(?:Reactor|Servlet)Filter)$/.test(code.returns.name)
+    )
+      tracer.call(methodOf(code, type, module), [], module)
+}
+
+/** `<mvc:interceptor><mvc:mapping path="/**"/><mvc:exclude-mapping path="/login"/><bean class="shop.SignedIn"/></mvc:interceptor>` */
+export const readInterceptorFiles = once((tracer: Tracing): void => {
+  for (const [file, text] of tracer.program.settings) {
+    const all = /<mvc:interceptors>([\s\S]*?)<\/mvc:interceptors>/.exec(text)?.[1]
+    if (all === undefined || isTestFile(file)) continue
+    const said = all.replace(/<!--[\s\S]*?-->/g, '')
+    const alone = said.replace(/<mvc:interceptor>[\s\S]*?<\/mvc:interceptor>/g, '')
+    const pathsIn = (one: string, tag: string) =>
+      Array.from(one.matchAll(new RegExp(`<mvc:${tag}\\s+path="([^"]*)"`, 'g')), ([, path]) => ofPath(path!))
+    for (const one of [...(said.match(/<mvc:interceptor>[\s\S]*?<\/mvc:interceptor>/g) ?? []), alone])
+      for (const [, name = ''] of one.matchAll(/<bean\b[^>]*\bclass="(?:\w+\.)*(\w+)"/g)) {
+        const [type] = tracer.program.defining('java', name).flatMap(({ types }) => types.get(name) ?? [])
+        const filter = refusingMethod({ tracer }, type, /^preHandle$/)
+        const places = { includes: pathsIn(one, 'mapping'), excludes: pathsIn(one, 'exclude-mapping') }
+        if (filter) interceptorsOf(tracer).push({ file, filter, ...places })
+      }
+  }
+})
 
 const textsIn = ({ args }: Call): string[] =>
   args.flatMap((one) => (one.is === 'list' ? one.items : [one])).flatMap((one) => textOf(one) ?? [])
 
-/** `new SaReactorFilter().addInclude("/**").setExcludeList(open).setAuth(one -> StpUtil.checkLogin())` */
-const saFilter: Native = ({ tracer, module }) => {
-  const guard: Interceptor = { file: module.path, patterns: [{ paths: [], asks: true }] }
-  interceptorsOf(tracer).push(guard)
-  return outside('sa.Filter', { data: guard })
-}
-const saFilterOf = ({ self }: Call): Interceptor =>
-  (self as Extract<Value, { is: 'outside' }>).data as Interceptor
-
-/** Whoever makes one as a bean has it stand before all addresses. */
-export function readSaFilters(tracer: Tracing, type: TypeCode, module: Module): void {
-  for (const code of type.methods)
-    if (code.returns?.is === 'named' && /^Sa(?:Reactor|Servlet)Filter$/.test(code.returns.name))
-      tracer.call(methodOf(code, type, module), [], module)
-}
+const note =
+  (does: (guard: Interceptor, call: Call) => void): Native =>
+  (call) => {
+    const one = oneOf(call.self)
+    if (one.is === 'outside') does(one.data as Interceptor, call)
+    return call.self
+  }
+const matcherIn = ({ tracer, args, module }: Call): Matcher => matcherFor(tracer, args, module)
 
 export const springInterceptors: Record<string, Native> = {
   ...each('SaReactorFilter SaServletFilter', saFilter),
-  ...methodsOf(['sa.Filter'], {
-    ...each('addExclude setExcludeList', (call: Call) => {
-      const paths = textsIn(call)
-      saFilterOf(call).patterns.unshift({ paths, asks: paths.length > 0 ? false : undefined })
-      return call.self
-    }),
-    setAuth: (call) => {
-      const [asking] = call.args
-      if (asking?.is === 'function') saFilterOf(call).filter = asking
-      return call.self
-    },
-    ...each('addInclude setIncludeList setBeforeAuth setError', ({ self }: Call) => self),
-  }),
-  'ServletContext.addFilter': addFilter,
-  FilterRegistrationBean: addFilter,
+  ...each(`ServletContext.addFilter ${registration}`, registerFilter),
   SaInterceptor: ({ args }) => outside('SaInterceptor', { args }),
-  ...methodsOf(['java.filter'], {
-    setFilter: (call) => {
-      const made = oneOf(addFilter(call))
-      const one = oneOf(call.self)
-      if (one.is === 'outside' && made.is === 'outside') one.data = made.data
-      return undefined
-    },
-    ...each('addMappingForUrlPatterns addUrlPatterns setUrlPatterns', mapFilter),
+  ...methodsOf([registration, 'FilterRegistration', 'FilterRegistration.Dynamic', 'Dynamic'], {
+    setFilter: note(setFilter),
+    // `.addMappingForUrlPatterns(types, false, "/api/*")`
+    ...each(
+      'addMappingForUrlPatterns addUrlPatterns setUrlPatterns',
+      note((guard, call) => guard.includes.push(...textsIn(call).map(ofServlets))),
+    ),
+    // Spring Boot would put it before all addresses; a chain has it already.
+    setEnabled: note((guard, { tracer, args: [said] }) => {
+      const all = interceptorsOf(tracer)
+      if (said?.is === 'constant' && said.value === false && all.includes(guard))
+        all.splice(all.indexOf(guard), 1)
+    }),
   }),
   'any.addInterceptor': addInterceptor,
   ...methodsOf(['spring.interceptor'], {
-    addPathPatterns: (call) => {
-      const patterns = patternsIn(call)
-      const paths = textsIn(call)
-      const usual = patterns.findIndex((one) => one.asks && one.paths.length === 0)
-      if (usual >= 0) patterns.splice(usual, 1)
-      patterns.push({ paths, asks: paths.length > 0 })
-      return call.self
-    },
-    excludePathPatterns: (call) => {
-      const paths = textsIn(call)
-      // Whom it spares may be said out of sight.
-      patternsIn(call).unshift({ paths, asks: paths.length > 0 ? false : undefined })
-      return call.self
-    },
-    ...each('order pathMatcher', ({ self }: Call) => self),
+    ...each(
+      'addPathPatterns addInclude setIncludeList',
+      note((guard, call) => guard.includes.push(matcherIn(call))),
+    ),
+    ...each(
+      'excludePathPatterns addExclude setExcludeList',
+      note((guard, call) => guard.excludes.push(matcherIn(call))),
+    ),
+    setAuth: note((guard, { args: [asking] }) => {
+      if (asking?.is === 'function') guard.filter = asking
+    }),
+    ...each('order pathMatcher setBeforeAuth setError', ({ self }: Call) => self),
   }),
 }

@@ -5,7 +5,7 @@ import { type Located, type Module, oneOf, plainTextOf, type Typed } from '../..
 import { Thrown } from '../../sign-in/anonymous/ends'
 import { noToken } from '../../sign-in/anonymous/foreign'
 import { judgeHandler } from '../../sign-in/anonymous/judge'
-import { endWith } from '../../sign-in/anonymous/responses'
+import { endWith, wordsIn } from '../../sign-in/anonymous/responses'
 import {
   decided,
   isMissing,
@@ -23,10 +23,10 @@ import { type Chain, type Outcome, waysThrough } from '../../sign-in/anonymous/w
 import { signInBy } from '../../sign-in/sign-ins'
 import type { Reading } from '../routes'
 import { isKept, isKeyHeader } from '../ways-to-sign-in'
-import { handedOn, handedTo, javaLanguage, nothing, type Target } from './anonymous'
+import { handedOn, handedTo, javaLanguage, nothing, orNothing, type Target } from './anonymous'
+import { resolverFor } from './argument-resolvers'
 import { credentialsIn } from './credentials'
 import { targetOf } from './filter-outcomes'
-import { speaksOfUser } from './own-checks'
 import { signInOf } from './sign-in'
 
 // A handler may ask by itself who sends a request, whatever stands before it.
@@ -92,7 +92,6 @@ function sentAs(way: Way, { name, type, marks }: Parameter, { module, body }: Se
 
 /** Where nothing comes, these aren't null. */
 const isNeverNull = /^(?:Optional\w*|List|Set|SortedSet|Collection|Map|MultiValueMap)$/
-const orNothing = (one: Thing): Thing => (isMissing(one) ? nothing : one)
 
 /** `order.getName()`, where that may not have been sent */
 function beanOf(way: Way, { code, module }: Meaning & { is: 'defined' }, isBody: boolean): Thing {
@@ -167,17 +166,20 @@ function argumentsFor(
 ): Thing[] {
   const given = usual.args(handler, unknown)
   return handler.code.parameters.map((parameter, index) => {
+    const { module } = handler.scope
     const isUser =
-      isOfUser.test(typeName(parameter)) || parameter.marks.some((one) => marksUser.test(one.name))
+      isOfUser.test(typeName(parameter)) ||
+      parameter.marks.some((one) => marksUser.test(one.name)) ||
+      resolverFor(way.tracer, module.path, parameter)?.isOfUser === true
     if (isUser && way.incomplete) return something
     if (isUser) {
       way.look('user', '')
       return typeName(parameter) === 'SecurityContext' ? given[index]! : nothing
     }
     const before = handler.code.parameters[index - 1]
-    if (before && takesErrors.test(typeName(parameter))) return errorsIn(way, before, handler.scope.module)
-    if (way.incomplete) return sentAs(way, parameter, { module: handler.scope.module, body }) ?? given[index]!
-    return credentialFor(way, parameter, handler.scope.module) ?? given[index]!
+    if (before && takesErrors.test(typeName(parameter))) return errorsIn(way, before, module)
+    if (way.incomplete) return sentAs(way, parameter, { module, body }) ?? given[index]!
+    return credentialFor(way, parameter, module) ?? given[index]!
   })
 }
 
@@ -218,6 +220,9 @@ export function handlerAlone(reading: Reading, handler: Located<'function'>): Ch
   }
 }
 
+/** `return user == null ? "Sign in first" : "…"` */
+const asksToSignIn = /\b(?:sign|log)[-_ ]?in\b|auth/i
+
 function guardIn(reading: Reading, handler: Located<'function'>): Guard {
   const { tracer } = reading
   const chain = handlerAlone(reading, handler)
@@ -231,7 +236,17 @@ function guardIn(reading: Reading, handler: Located<'function'>): Guard {
     const isRefused = ways.every(
       ({ how, status, way }) => /^40[13]$/.test(status ?? '') || (how === 'refused' && way.isForWho),
     )
-    return guard.does === 'asks' && isRefused ? guard : { does: 'unknown' }
+    if (guard.does === 'asks' && isRefused) return guard
+    // `who.isUserInRole("staff") ? all : shown`
+    const isAnswered = ways.every(
+      ({ how, way, value }) =>
+        how === 'answered' &&
+        (way.taken.length > 0 || way.missedAfter !== undefined) &&
+        !way.isShown &&
+        !way.isUnsure &&
+        !asksToSignIn.test(wordsIn(value)),
+    )
+    return { does: isAnswered && !ways.isCut ? 'answers' : 'unknown' }
   }
   // Its words speak of users, but none of them is the one who asks.
   const isRead =
@@ -239,10 +254,6 @@ function guardIn(reading: Reading, handler: Located<'function'>): Guard {
     ways.every(({ how, way }) => how !== 'open' && !way.isShown && !way.isUnsure)
   return { does: isRead ? 'answers' : 'unknown' }
 }
-
-/** Whether a handler, or what it calls, may refuse whoever has not signed in. */
-export const mayAskItself = (reading: Reading): boolean =>
-  speaksOfUser(reading) && handlerGuard(reading).does !== 'answers'
 
 /** What a handler reads in the header for it, by its words. */
 function credentialsOf({ tracer, route }: Reading): SignIn | undefined {
@@ -253,18 +264,9 @@ function credentialsOf({ tracer, route }: Reading): SignIn | undefined {
   return /"Basic\b/.test(source) ? signInBy('basicAuth') : credentialsIn(tracer, path, source)
 }
 
-/** Notes the sign-in that a handler asks for by itself, where nothing before it does. */
-export function noteOwnSignIn(reading: Reading): void {
-  const { contract } = reading
-  if (contract.security.size > 0 || !speaksOfUser(reading)) return
-  const guard = handlerGuard(reading)
-  if (guard.does !== 'asks') {
-    // `logout(@RequestHeader(value = AUTHORIZATION, required = false) String token)`, open to everybody, ends that token.
-    const [, sent] = [...contract.header.members].find(([name]) => /^authorization$/i.test(name)) ?? []
-    const by = sent && !sent.required && contract.isOpen ? credentialsOf(reading) : undefined
-    if (by && contract.guards.length === 0) contract.guards.push({ does: 'asks some', by })
-    return
-  }
-  contract.isOpen = false
-  contract.guards.push(guard)
+/** `logout(@RequestHeader(value = AUTHORIZATION, required = false) String token)` ends that token, where anybody may call it. */
+export function optionalSignIn(reading: Reading): Guard | undefined {
+  const [, sent] = [...reading.contract.header.members].find(([name]) => /^authorization$/i.test(name)) ?? []
+  const by = sent && !sent.required ? credentialsOf(reading) : undefined
+  return by && { does: 'asks some', by }
 }

@@ -11,32 +11,26 @@ import { statusOf } from '../status'
 import { archivePlace } from './archives'
 import { asyncAnswers } from './async-answers'
 import { settingsGiven } from './beans'
+import { built, builtIn, withStatus } from './built-responses'
 import { type ContractWords, keepingContracts, saying, withContract } from './contracts'
-import {
-  type Argument,
-  askForSignIn,
-  built,
-  builtIn,
-  type Dialect,
-  nameIn,
-  noteHandlers,
-  readMethod,
-  withStatus,
-} from './controllers'
+import { readMethod } from './controllers'
+import { type Argument, type Dialect, nameIn } from './dialect'
+import { noteHandlers } from './exceptions'
 import { javaFilterPlaces, readWebFilters } from './filter-places'
 import { beanPlace } from './jaxrs-beans'
 import { usualOfJaxrs } from './jaxrs-json'
 import { hasServletAt, notePlace, rootPaths } from './jaxrs-places'
-import { noteAccess } from './jaxrs-sign-in'
+import { guardOfResource } from './jaxrs-sign-in'
 import { laterValues } from './later-values'
 import { asksForSignIn, opensToAll } from './marks'
 import { requestParts } from './request-parts'
+import { readSecurityFiles } from './security-files'
 import { servletAnswers } from './servlet-answers'
 import { servletRequests } from './servlet-requests'
 import { javaServlets } from './servlets'
 import { settingNamed } from './settings'
 import { mediaTypes } from './spring'
-import { noteSecurity, readSecurityFiles, readShiroFiles } from './spring-security'
+import { noteSecurity } from './who-may-call'
 
 const style = braces()
 const verbs = new Set(['GET', 'POST', 'PUT', 'PATCH', 'DELETE', 'HEAD', 'OPTIONS'])
@@ -60,7 +54,6 @@ function readAll(tracer: Tracing, named: readonly Module[]): void {
   )
   const modules = [...new Set([...named, ...others])]
   readWebFilters(tracer)
-  readShiroFiles(tracer)
   readSecurityFiles(tracer)
   const prefixOf = rootPaths(tracer, modules)
   for (const module of modules) {
@@ -192,8 +185,7 @@ function addResource(
           handlers: [method],
           read: (reading) => {
             readMethod(reading, type, method, dialect)
-            noteAccess(reading, type, method)
-            noteSecurity(reading)
+            noteSecurity(reading, guardOfResource(reading, type, method))
           },
         },
       })
@@ -287,17 +279,12 @@ const dialect: Dialect = {
       readBean(parameter, marks, reading)
       return { from: 'nothing' }
     }
-    // `@Auth User user` requires a user, `@Auth Optional<User> user` doesn't.
-    if (parameter.marks.some(({ name }) => name === 'Auth')) {
-      if (parameter.type?.is !== 'named' || parameter.type.name !== 'Optional') askForSignIn(reading)
-      return { from: 'nothing' }
-    }
     // Quarkus takes a parameter that is called like a part of the address for that part.
     if (new RegExp(`\\{\\s*${parameter.name}\\s*[:}]`).test(reading.route.path)) return { from: 'path' }
     const type = parameter.type?.is === 'named' ? parameter.type.name : ''
     if (type === 'HttpHeaders') return { from: 'header' }
     const isGiven =
-      parameter.marks.some(({ name }) => /^(?:Context|Suspended|Inject)$/.test(name)) ||
+      parameter.marks.some(({ name }) => /^(?:Auth|Context|Suspended|Inject)$/.test(name)) ||
       isAboutFile(parameter)
     return { from: isGiven ? 'nothing' : 'body' }
   },

@@ -70,7 +70,7 @@ const isFourthBoot =
 /** Dates as numbers: a moment by the time since 1970, and one without a time zone by its parts. */
 const asNumbers = (moment: JsonObject): Record<string, JsonObject> => ({
   ...each('Date Timestamp', int64),
-  ...each('Instant ZonedDateTime OffsetDateTime', moment),
+  ...each('Instant ZonedDateTime OffsetDateTime Duration', moment),
   ...each('LocalDate LocalTime LocalDateTime', { type: 'array', items: integer }),
 })
 

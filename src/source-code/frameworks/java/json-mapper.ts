@@ -19,7 +19,7 @@ interface Part {
 const mayConfigure =
   /(?:Jackson|Json|Mixin|MixIn|Mapper|Module|Mvc|Web|Config\w*|Serializ\w*|Custom\w*|Application|Bootstrap|Provider|Resolver|Factory|Server|Service|App)\w*\.java$/
 const speaksOfIt =
-  /\b(?:(?:Object|Json)Mapper(?:Customizer)?|Jackson2ObjectMapperBuilder\w*|MappingJackson\w*|JsonMapperBuilderCustomizer|SimpleModule|Json(?:Component|Mixin)|(?:FastJson|Gson)\w*Converter|EnableWebMvc|WebMvcConfigurationSupport)\b/
+  /\b(?:(?:get)?(?:Object|Json)Mapper(?:Customizer)?|Jackson2ObjectMapperBuilder\w*|MappingJackson\w*|JsonMapperBuilderCustomizer|SimpleModule|Json(?:Component|Mixin)|(?:FastJson|Gson)\w*Converter|EnableWebMvc|WebMvcConfigurationSupport)\b/
 
 /** Classes that are a mapper, or tell one how to write. */
 const ofMapper =
@@ -64,6 +64,9 @@ function toldByMarks(type: TypeCode): string | undefined {
   return isAlone ? '@EnableWebMvc' : undefined
 }
 
+/** `new MappingJackson2HttpMessageConverter(JsonUtils.newMapper())` */
+const makesConverter = /\bMappingJackson2HttpMessageConverter\(/
+
 /** `return JsonUtils.newMapper()`: what that class says of mappers. */
 function meantBy({ program }: Tracing, text: string): string {
   const named = new Set([...text.matchAll(/\b([A-Z]\w*)(?=\.\w|\(\))/g)].map(([, name]) => name!))
@@ -88,7 +91,17 @@ const partsOf = once((tracer: Tracing): readonly Part[] => {
         ...code.methods.flatMap((method) => {
           const part = partIn(method, textOf(method))
           return part
-            ? [{ ...part, path: module.path, text: `${part.text}\n${meantBy(tracer, part.text)}` }]
+            ? // What other classes say matters where the mapper comes from there.
+              [
+                {
+                  ...part,
+                  path: module.path,
+                  text:
+                    part.mapper || makesConverter.test(part.text)
+                      ? `${part.text}\n${meantBy(tracer, part.text)}`
+                      : part.text,
+                },
+              ]
             : []
         }),
       ]

@@ -57,7 +57,7 @@ export function withMeaningsOf(tracer: Tracing, method: Located<'function'>): Lo
 }
 
 const asks =
-  /secured|auth(?!or(?!i[sz]))|authorit(?:y|ies)|permission|requires?(?:role|login|user|admin)|checklogin|rolesallowed|denyall|admin_?only|login_?required|sso$/i
+  /secured|auth(?!or(?!i[sz]))|authorit(?:y|ies)|permission|requires?(?:role|login|user|admin)|^sacheck|checklogin|rolesallowed|denyall|admin_?only|login_?required|sso$/i
 /** `@Sso(login = false)` */
 export const saysNo = (args: Mark['args']): boolean =>
   args.some(({ value }) => value.is === 'constant' && value.value === false)

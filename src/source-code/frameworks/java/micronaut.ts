@@ -1,29 +1,23 @@
 import type { FunctionCode, Mark, TypeCode } from '../../code'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
-import { once } from '../../program/once'
 import { type Module, oneOf, plainTextOf, unknown } from '../../program/values'
 import { each, respelled } from '../../types/basics'
 import type { Framework } from '../framework'
 import { Marks, methodsOfType } from '../marks'
 import { braces, type PathStyle } from '../path-styles'
-import { joinPaths, type Reading, Routers } from '../routes'
+import { joinPaths, Routers } from '../routes'
 import { statusOf } from '../status'
 import { settingsGiven } from './beans'
+import { built, builtIn } from './built-responses'
 import { saying } from './contracts'
-import {
-  type Argument,
-  askForSignIn,
-  built,
-  builtIn,
-  type Dialect,
-  nameIn,
-  noteHandlers,
-  readMethod,
-} from './controllers'
+import { readMethod } from './controllers'
+import { type Argument, type Dialect, nameIn } from './dialect'
+import { noteHandlers } from './exceptions'
+import { guardOfMicronaut } from './micronaut-security'
 import { requestParts } from './request-parts'
 import { settingNamed, withSettings } from './settings'
 import { mediaTypes } from './spring'
-import { noteSecurity } from './spring-security'
+import { noteSecurity } from './who-may-call'
 
 const simple = braces()
 /** `/users{?page,size}` names what may stand in the query. */
@@ -72,9 +66,7 @@ function read(tracer: Tracing, module: Module): void {
               handlers: [method],
               read: (reading) => {
                 readMethod(reading, code, method, dialect)
-                if (isSwitchedOff(tracer, module.path)) openTo(reading)
-                else if (!isClosed(tracer)) noteSecurity(reading)
-                else if (!reading.contract.isOpen) askForSignIn(reading)
+                noteSecurity(reading, guardOfMicronaut(reading))
                 // Nothing to give back means that there is no such thing.
                 const { returns } = method.code
                 if (returns?.is === 'named' && /^(?:Optional|Maybe|Mono)$/.test(returns.name)) {
@@ -88,27 +80,6 @@ function read(tracer: Tracing, module: Module): void {
     }
   }
 }
-
-/** `micronaut.security.enabled: false`: annotations ask nobody then. */
-const isSwitchedOff = ({ program }: Tracing, file: string): boolean =>
-  settingNamed(program, 'micronaut.security.enabled', file) === 'false'
-
-function openTo({ contract }: Reading): void {
-  contract.security.clear()
-  contract.gaps.delete('auth-unknown')
-  contract.isWatched = false
-  contract.isOpen = true
-  contract.guards.push({ does: 'answers' })
-}
-
-/** With the security module, all endpoints require a sign-in unless an annotation says otherwise. */
-const isClosed = once(({ program }: Tracing): boolean => {
-  const texts = [...program.settings.values()]
-  return (
-    texts.some((text) => text.includes('micronaut-security')) &&
-    !texts.some((text) => text.includes('isAnonymous()'))
-  )
-})
 
 /** `@Error(exception = NotFound.class)` */
 const withHandlers = (type: TypeCode): TypeCode => ({

@@ -130,6 +130,11 @@ export function goTogether(program: Program, one: string, other: string): boolea
     [...modules].some(([folder, { needs }]) => (folder === part && needs.size > 0) || needs.has(part))
   const areLinked =
     [...modules.values()].some(({ needs }) => needs.size > 0) && isTold(own) && isTold(another)
+  // Whatever one archive has beside it: a part that starts by itself has what it is built of.
+  const areApart =
+    (startsItself(program, own) || startsItself(program, another)) &&
+    !builtOf(modules, own).has(another) &&
+    !builtOf(modules, another).has(own)
   // What stands beside the modules of a project is for all of them.
   const isAround = (part: string, of: string) =>
     of.startsWith(within(part, '')) &&
@@ -138,10 +143,11 @@ export function goTogether(program: Program, one: string, other: string): boolea
   const areBuiltIn = areLinked
     ? isAround(own, another) ||
       isAround(another, own) ||
-      [...modules.keys()].some((folder) => {
-        const all = builtOf(modules, folder)
-        return all.has(own) && all.has(another)
-      })
+      (!areApart &&
+        [...modules.keys()].some((folder) => {
+          const all = builtOf(modules, folder)
+          return all.has(own) && all.has(another)
+        }))
     : own === another || !startsItself(program, own) || !startsItself(program, another)
   known.set(key, areBuiltIn)
   return areBuiltIn

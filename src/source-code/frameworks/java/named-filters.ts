@@ -2,7 +2,7 @@ import type { Tracing } from '../../program/natives'
 import { once } from '../../program/once'
 import type { Located } from '../../program/values'
 import { isTestFile } from '../../test-files'
-import { patternOf } from './constraints'
+import { patternOf } from './path-patterns'
 
 // Filters that a `web.xml` puts before addresses.
 

@@ -2,12 +2,14 @@ import type { SignIn } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
 import { once } from '../../program/once'
 import { withoutDoubles } from '../../sign-in/guards'
-import { signInBy, signInWithCookie } from '../../sign-in/sign-ins'
+import { signInBy } from '../../sign-in/sign-ins'
 import { isTestFile } from '../../test-files'
+import { letsPass } from './access-expressions'
 import { credentialsIn, sourceWithNames } from './credentials'
 import { notePlaced } from './filter-outcomes'
-import { type Chain, isAll, type Rule } from './security-chains'
-import { sessionCookie } from './sign-in'
+import { allOfThem, anyOf, everything, type Matcher, ofMethod, ofPath, unread } from './request-matchers'
+import { type Chain, chainsOf } from './security-chains'
+import { signInBySession } from './sign-in'
 
 // Spring Security's chains as XML has them: `<http pattern="/api/**"><intercept-url … /><custom-filter … /></http>`.
 
@@ -32,8 +34,10 @@ function beanOf(tracer: Tracing, id: string): string {
 }
 
 /** `<bean id="ofNews" class="…AntPathRequestMatcher"><constructor-arg value="/news/**"/></bean>`; others are out of sight. */
-const matchedBy = (tracer: Tracing, id: string): Rule[] =>
-  Array.from(beanOf(tracer, id).matchAll(/\bvalue="(\/[^"]*)"/g), ([, path]) => ({ paths: [path!] }))
+function matchedBy(tracer: Tracing, id: string): Matcher {
+  const paths = Array.from(beanOf(tracer, id).matchAll(/\bvalue="(\/[^"]*)"/g), ([, path]) => ofPath(path!))
+  return paths.length > 0 ? anyOf(paths) : unread
+}
 
 /** A `CompositeFilter` has others in it. */
 function filtersOf(tracer: Tracing, id: string, depth = 0): string[] {
@@ -74,8 +78,12 @@ function shownTo(tracer: Tracing, path: string, chain: string): SignIn[] {
   return withoutDoubles(all)
 }
 
+export const readSecurityFiles = once((tracer: Tracing): void => {
+  chainsOf(tracer).push(...chainsInFiles(tracer))
+})
+
 /** The chains of all files. */
-export function* chainsInFiles(tracer: Tracing): Generator<Chain> {
+function* chainsInFiles(tracer: Tracing): Generator<Chain> {
   for (const [path, text] of filesOf(tracer)) {
     if (!saysWho.test(text)) continue
     for (const part of text.split(/<(?:\w+:)?http(?=[\s>])/).slice(1)) {
@@ -89,19 +97,25 @@ export function* chainsInFiles(tracer: Tracing): Generator<Chain> {
 function* chainOf(tracer: Tracing, path: string, tag: string, inner: string): Generator<Chain> {
   const place = attribute(tag, 'pattern')
   const matcher = attribute(tag, 'request-matcher-ref')
-  const scope = place !== undefined ? [{ paths: [place] }] : matcher && matchedBy(tracer, matcher)
-  if (scope && !isAll.test(place ?? '') && attribute(tag, 'security') === 'none') {
-    yield { file: path, scope, rules: [], ways: [], isIgnored: true }
+  const scope = place !== undefined ? ofPath(place) : matcher ? matchedBy(tracer, matcher) : everything
+  const usual: Chain = { file: path, for: scope, order: 0, rules: [], rest: 'passes', ways: [], filters: [] }
+  if (attribute(tag, 'security') === 'none') {
+    yield { ...usual, order: Number.NEGATIVE_INFINITY }
     return
   }
-  const rules = [...inner.matchAll(/<(?:\w+:)?intercept-url(\s[^>]*)>/g)].flatMap(([, one]) => {
-    const [pattern, method] = [attribute(one!, 'pattern'), attribute(one!, 'method')]
-    const asks = !/permitAll|anonymous/i.test(attribute(one!, 'access') ?? 'permitAll')
-    return pattern === undefined ? [] : [{ paths: [pattern], asks, ...(method && { method }) }]
-  })
+  const rules = [...inner.matchAll(/<(?:\w+:)?intercept-url(\s[^>]*)>/g)].flatMap(
+    ([, one = '']): Chain['rules'] => {
+      const [pattern, method] = [attribute(one, 'pattern'), attribute(one, 'method')]
+      const passes = letsPass(attribute(one, 'access') ?? 'permitAll')
+      const does = passes === undefined ? 'unknown' : passes ? 'passes' : 'asks'
+      const meant = [...(method ? [ofMethod(method)] : []), ofPath(pattern ?? '/**')]
+      return [{ for: meant.length > 1 ? allOfThem(meant) : meant[0]!, does }]
+    },
+  )
+  if (rules.length === 0) return
   const said = [
     ...(/<(?:\w+:)?http-basic\b/.test(inner) ? [signInBy('basicAuth')] : []),
-    ...(/<(?:\w+:)?form-login\b/.test(inner) ? [signInWithCookie(sessionCookie(tracer, path))] : []),
+    ...(/<(?:\w+:)?form-login\b/.test(inner) ? [signInBySession(tracer, path)] : []),
     // `access="#oauth2.hasScope('cars.read')"`
     ...(inner.includes('#oauth2.') ? [signInBy('bearerAuth')] : []),
   ]
@@ -109,18 +123,14 @@ function* chainOf(tracer: Tracing, path: string, tag: string, inner: string): Ge
   const isStateless = attribute(tag, 'create-session') === 'stateless'
   // Who has signed in elsewhere is known by the session.
   const isOfSession = said.length + shown.length === 0 && !isStateless && matcher === undefined
-  const ways = isOfSession
-    ? [signInWithCookie(sessionCookie(tracer, path))]
-    : withoutDoubles([...said, ...shown])
+  const ways = isOfSession ? [signInBySession(tracer, path)] : withoutDoubles([...said, ...shown])
   const csrf = /<(?:\w+:)?csrf\b[^>]*>/.exec(inner)?.[0]
   const isForged = csrf !== undefined && attribute(csrf, 'disabled') !== 'true'
-  if (rules.length > 0)
-    yield {
-      file: path,
-      ...(scope && { scope }),
-      rules,
-      ways,
-      ...(isStateless && { isStateless }),
-      ...(isForged && { forgery: { header: 'X-CSRF-TOKEN', spared: [] } }),
-    }
+  yield {
+    ...usual,
+    rules,
+    ways,
+    ...(isStateless && { isStateless }),
+    ...(isForged && { forgery: { header: 'X-CSRF-TOKEN', spared: [] } }),
+  }
 }

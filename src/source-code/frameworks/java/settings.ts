@@ -86,6 +86,8 @@ function* entriesOf(settings: unknown, start: string): Generator<[string, string
   for (const [key, value] of Object.entries(recordOf(settings))) {
     const name = start + plain(key)
     if (isRecord(value)) yield* entriesOf(value, `${name}.`)
+    else if (Array.isArray(value) && value.some(isRecord))
+      for (const [at, one] of value.entries()) yield* entriesOf(one, `${name}[${at}].`)
     else yield [name, String(value ?? '')]
   }
 }

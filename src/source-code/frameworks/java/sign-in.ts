@@ -7,6 +7,7 @@ import { credentialsIn, sourceWithNames } from './credentials'
 import { guardSources } from './filters'
 import { goTogether, onceAround } from './modules'
 import { filtersNamed } from './named-filters'
+import { isBuiltWith, saidInCode } from './packages'
 import { settingNamed, settingsBelow } from './settings'
 
 // How people show who they are to a program in Java. Its controllers only say that they have to.
@@ -21,20 +22,79 @@ const bySettings: [RegExp[], SignIn][] = [
   [[/\bquarkus-(?:elytron-security-oauth2|smallrye-jwt)\b/], signInBy('bearerAuth')],
   [[/\bquarkus-(?:security-jpa|elytron-security-(?:jdbc|ldap|properties))/], signInBy('basicAuth')],
   [[/<auth-method>\s*FORM/], signInWithCookie('JSESSIONID')],
+  [[/\bmicronaut-security\b/], signInBy('basicAuth')],
+  [[/\bkeycloak-spring-boot/], signInBy('bearerAuth')],
 ]
 const isSettings = /\.properties$|\.ya?ml$|(?:^|\/)(?:(?:web|pom)\.xml|build\.gradle(?:\.kts)?)$/
 
-const isBuild = /(?:pom\.xml|\.gradle(?:\.kts)?)$/
+const hasSpringSession = isBuiltWith(/\bspring-session-/)
+/** `serializer.setCookieName("SHOP")`, `new SimpleCookie("SHOP")`; Shiro has another one for those whom it remembers. */
+const cookieSaid = saidInCode(
+  /\bDefaultCookieSerializer\b[\s\S]*?\.setCookieName\(\s*"([\w-]+)"|\bnew\s+SimpleCookie\(\s*"(?!remember)([\w-]+)"/i,
+)
 
 /** Servers keep a session by this cookie, unless settings or Spring Session call it otherwise. */
-export const sessionCookie = onceAround(({ program }, file): string => {
-  const named = settingNamed(program, 'server.servlet.session.cookie.name', file)
+export const sessionCookie = onceAround((tracer, file): string => {
+  const named = settingNamed(tracer.program, 'server.servlet.session.cookie.name', file)
   if (named && !named.includes('$')) return named
-  const isOfSpring = [...program.settings].some(
-    ([path, text]) => isBuild.test(path) && goTogether(program, path, file) && /\bspring-session-/.test(text),
-  )
-  return isOfSpring ? 'SESSION' : 'JSESSIONID'
+  const [, ofSpring, ofShiro] = cookieSaid(tracer, file) ?? []
+  return ofSpring ?? ofShiro ?? (hasSpringSession(tracer, file) ? 'SESSION' : 'JSESSIONID')
 })
+
+/** `HeaderHttpSessionIdResolver.xAuthToken()`, `new HeaderHttpSessionIdResolver("X-Shop")` */
+const sessionHeader = saidInCode(
+  /\bHeaderHttpSession(?:IdResolver|Strategy)(?:\.(?:(xAuthToken)|(authenticationInfo))\(|\(\s*(?:"([\w-]+)")?)/,
+)
+
+/** What a class of the program looks for that takes the place of a package's. */
+function readByOwn(tracer: Tracing, file: string, base: string): SignIn | undefined {
+  const [own] = tracer.program
+    .building('java', base)
+    .filter(({ path }) => !isTestFile(path) && goTogether(tracer.program, path, file))
+  return own && credentialsIn(tracer, own.path, sourceWithNames(tracer, own))
+}
+
+/** One of both kinds may be asked, too. */
+const hasCookieToo = saidInCode(/\bnew\s+CookieHttpSessionIdResolver\b/)
+
+/** How a session is found. */
+export const signInBySession = onceAround((tracer, file): SignIn => {
+  // `class ShopSessions extends DefaultWebSessionManager` of Shiro may look for it elsewhere.
+  const found = readByOwn(tracer, file, 'DefaultWebSessionManager')
+  if (found) return found
+  const [said, , info, own] = sessionHeader(tracer, file) ?? []
+  if (!said || hasCookieToo(tracer, file)) return signInWithCookie(sessionCookie(tracer, file))
+  return signInWithHeader(own ?? (info ? 'Authentication-Info' : 'X-Auth-Token'))
+})
+
+const tokenHeader = saidInCode(/\.setBearerTokenHeaderName\(\s*"([\w-]+)"/)
+
+/** A server of resources finds tokens as the standard says it, unless the program has a resolver of its own. */
+export const signInByToken = onceAround((tracer, file): SignIn => {
+  const [, name] = tokenHeader(tracer, file) ?? []
+  if (name && !/^authori[sz]ation$/i.test(name)) return signInWithHeader(name)
+  return readByOwn(tracer, file, 'BearerTokenResolver') ?? signInBy('bearerAuth')
+})
+
+/** `@BasicAuthenticationMechanismDefinition(…)`, `@LoginConfig(authMethod = "MP-JWT")` */
+const mechanism = saidInCode(
+  /@(Basic|Form|CustomForm|OpenId)AuthenticationMechanismDefinition\b|@LoginConfig\([^)]*"MP-JWT"/,
+)
+
+/** What a server of Jakarta or Quarkus is told, beside what its packages say. */
+function ofServer(tracer: Tracing, file: string): SignIn | undefined {
+  const said = (name: string) => settingNamed(tracer.program, `quarkus.${name}`, file)
+  if (said('http.auth.form.enabled') === 'true')
+    return signInWithCookie(said('http.auth.form.cookie-name') ?? 'quarkus-credential')
+  if (said('oidc.application-type') === 'web-app') return signInWithCookie('q_session')
+  const [found, name] = mechanism(tracer, file) ?? []
+  if (!found) return undefined
+  return name === 'Basic'
+    ? signInBy('basicAuth')
+    : name
+      ? signInBySession(tracer, file)
+      : signInBy('bearerAuth')
+}
 
 interface Way {
   /** The file that says it. */
@@ -47,10 +107,12 @@ const heard = once((): Way[] => [])
 export const noteWay = (tracer: Tracing, file: string, signIn: SignIn): void =>
   void heard(tracer).push({ file, signIn })
 
+const hasSaToken = isBuiltWith(/\bsa-token\b/)
+
 /** `sa-token: { token-name: shop-token }`: this one has a name of its own for it. */
-function tokenNamed(settings: readonly string[]): SignIn | undefined {
+function tokenNamed(settings: readonly string[], isBuiltWithIt: boolean): SignIn | undefined {
   const own = settings.filter((text) => /^[ \t]*sa-token[.:]/m.test(text)).join('\n')
-  if (!own) return undefined
+  if (!own && !isBuiltWithIt) return undefined
   const [, name = 'satoken'] = /^[\w. -]*token-name\s*[:=]\s*['"]?([\w-]+)/m.exec(own) ?? []
   const isBearer =
     /^authori[sz]ation$/i.test(name) && /^[\w. -]*token-prefix\s*[:=]\s*['"]?Bearer\b/im.test(own)
@@ -66,13 +128,15 @@ export const signInOf = onceAround((tracer, file): SignIn | undefined => {
   const isNear = (path: string) => goTogether(program, path, file)
   const known = heard(tracer).flatMap((way) => (isNear(way.file) ? [way.signIn] : []))
   if (known.length > 0) return strongest(known)
+  const told = ofServer(tracer, file)
+  if (told) return told
   const settings = [...program.settings].flatMap(([path, text]) =>
     isSettings.test(path) && !/(?:^|\/)test\//.test(path) && isNear(path) ? [text] : [],
   )
   const [, said] =
     bySettings.find(([words]) => settings.some((text) => words.every((word) => word.test(text)))) ?? []
   const isOpenId = settingsBelow(program, 'quarkus.oidc.').size > 0
-  const set = said ?? (isOpenId ? signInBy('bearerAuth') : tokenNamed(settings))
+  const set = said ?? (isOpenId ? signInBy('bearerAuth') : tokenNamed(settings, hasSaToken(tracer, file)))
   const read = set
     ? [set]
     : [...guardSources(tracer, file)].flatMap((source) => credentialsIn(tracer, file, source) ?? [])
@@ -93,7 +157,7 @@ function userNoted(tracer: Tracing, file: string): SignIn[] | undefined {
 /** A session is mostly found by the server's cookie, or by a library that reads a header. */
 function sessionOf(tracer: Tracing, file: string): SignIn[] {
   if ([...guardSources(tracer, file)].some((source) => /\bgetSession\(/.test(source)))
-    return [signInWithCookie(sessionCookie(tracer, file))]
+    return [signInBySession(tracer, file)]
   const { program } = tracer
   const sources = program.paths.flatMap((path) =>
     path.endsWith('.java') && !isTestFile(path) && goTogether(program, path, file)
@@ -108,12 +172,9 @@ function sessionOf(tracer: Tracing, file: string): SignIn[] {
     const [, name] = readsToken.exec(source) ?? []
     if (name) return [/^authori[sz]ation$/i.test(name) ? signInBy('bearerAuth') : signInWithHeader(name)]
   }
-  // Shiro keeps a session, unless a filter of the program does it otherwise.
-  const isOfShiro = [...program.settings].some(
-    ([path, text]) => isBuild.test(path) && goTogether(program, path, file) && /\bshiro-spring/.test(text),
-  )
-  return isOfShiro ? [signInWithCookie(sessionCookie(tracer, file))] : []
+  return hasShiro(tracer, file) ? [signInBySession(tracer, file)] : []
 }
+const hasShiro = isBuiltWith(/\bshiro-spring/)
 /** `@ApiKeyAuthDefinition(name = HttpHeaders.AUTHORIZATION, in = ApiKeyLocation.HEADER, …)` */
 const documentsKey =
   /@ApiKeyAuthDefinition\(\s*name\s*=\s*(?:"([\w-]+)"|[\w.]*\b(AUTHORIZATION))\s*,\s*in\s*=\s*[\w.]*\bHEADER\b/

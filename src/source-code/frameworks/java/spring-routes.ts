@@ -18,9 +18,9 @@ import { methodOf } from '../marks'
 import { braces } from '../path-styles'
 import { type Reading, Router, Routers, routerValue, routerWith } from '../routes'
 import { statusOf } from '../status'
-import { type Built, built, builtIn } from './controllers'
+import { type Built, built, builtIn } from './built-responses'
 import { annotated } from './filter-outcomes'
-import { noteSecurity } from './spring-security'
+import { noteSecurity } from './who-may-call'
 
 // Spring without controllers: `route().GET("/users/{id}", handler::show).nest(path("/admin"), …).build()`.
 

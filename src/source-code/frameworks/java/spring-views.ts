@@ -5,10 +5,10 @@ import { isTestFile } from '../../test-files'
 import { methodOf } from '../marks'
 import { type Reading, Routers, routerValue } from '../routes'
 import { statusOf } from '../status'
-import { areWatched } from './filters'
+import { annotated } from './filter-outcomes'
 import { goTogether, onceAround } from './modules'
 import { style } from './spring-routes'
-import { noteSecurity } from './spring-security'
+import { noteSecurity } from './who-may-call'
 
 // Pages without a controller: `registry.addViewController("/about").setViewName("about")`.
 
@@ -35,7 +35,7 @@ const add =
   ({ tracer, self, args, module, line }) => {
     const read = (reading: Reading) => {
       const { contract } = reading
-      contract.isWatched = areWatched(tracer, module.path)
+      annotated.set(tracer, { method: [], type: [] })
       contract.isFollowed = true
       contract.reply({
         status: statusOf(args[1]) ?? status,

@@ -29,39 +29,33 @@ import { statusOf } from '../status'
 import { answerAdvice, noteWraps } from './answer-wraps'
 import { archivePlace } from './archives'
 import { settingsGiven } from './beans'
+import { type Built, built, builtIn, leadsOn, withStatus } from './built-responses'
 import { type ContractWords, saying, withContract } from './contracts'
-import {
-  type Argument,
-  type Built,
-  built,
-  builtIn,
-  type Dialect,
-  leadsOn,
-  nameIn,
-  noteHandlers,
-  readBefore,
-  readMethod,
-  withStatus,
-} from './controllers'
+import { readBefore, readMethod } from './controllers'
+import { type Argument, type Dialect, nameIn } from './dialect'
+import { noteHandlers } from './exceptions'
 import { javaFilterPlaces, readWebFilters } from './filter-places'
-import { readSaFilters, springInterceptors } from './guards'
+import { readFilterBeans, readInterceptorFiles, springInterceptors } from './guards'
 import { isToldErrors } from './handler-guard'
 import { rootOf } from './jackson'
 import { laterValues } from './later-values'
-import { opensToAll, withMeanings, withMeaningsOf } from './marks'
+import { withMeanings, withMeaningsOf } from './marks'
 import { goTogether } from './modules'
 import { requestParts } from './request-parts'
+import { readSecurityFiles } from './security-files'
 import { servletAnswers } from './servlet-answers'
 import { servletRequests } from './servlet-requests'
 import { contextPath, javaServlets, nearestOf, readStart, type Servlet, servletsOf } from './servlets'
 import { settingNamed, withSettings } from './settings'
+import { shiro } from './shiro'
 import { withContexts } from './spring-contexts'
 import { serveRepositories } from './spring-data'
 import { prefixFor, readPrefixes, springPrefixes } from './spring-prefixes'
 import { serveBeans, springRoutes, style } from './spring-routes'
-import { noteSecurity, readSecurity, readSecurityFiles, springSecurity } from './spring-security'
+import { noteCustomizers, readSecurity, springSecurity } from './spring-security'
 import { isShownAsJson, serveViews, springViews } from './spring-views'
 import { statusNumbers } from './status-numbers'
+import { noteSecurity } from './who-may-call'
 
 const mappings: Record<string, string | undefined> = {
   GetMapping: 'GET',
@@ -125,8 +119,8 @@ function startFor(tracer: Tracing, modules: readonly Module[]): (module: Module)
 function read(tracer: Tracing, module: Module): void {
   const marks = new Marks(tracer, module)
   for (const { code } of module.types.values()) {
-    readSecurity(tracer, code, module)
-    readSaFilters(tracer, code, module)
+    noteCustomizers(tracer, code, module)
+    readFilterBeans(tracer, code, module)
     readStart(tracer, code, module)
     noteWraps(tracer, code, module)
     if (marks.find(code, 'ControllerAdvice', 'RestControllerAdvice')) {
@@ -153,7 +147,10 @@ function modelMethods(tracer: Tracing, type: TypeCode, module: Module): Located<
 /** Controllers, when all that the program says of them is known. */
 function readAll(tracer: Tracing, modules: readonly Module[]): void {
   schemasOf(tracer).habits.knowsParameters = true
+  for (const module of modules)
+    for (const { code } of module.types.values()) readSecurity(tracer, code, module)
   readSecurityFiles(tracer)
+  readInterceptorFiles(tracer)
   readWebFilters(tracer)
   for (const module of modules) {
     for (const { code } of module.types.values()) readPrefixes(tracer, code, module)
@@ -233,8 +230,7 @@ function readController(
                   noteConditions(reading, own, [around, mark])
                   for (const one of modelMethods(tracer, type, module)) readBefore(reading, type, one, speaks)
                   readMethod(reading, type, method, speaks)
-                  if (isSpared(tracer, method)) reading.contract.isWatched = false
-                  else noteSecurity(reading)
+                  noteSecurity(reading)
                 },
               },
             })
@@ -262,12 +258,6 @@ function noteConditions({ contract }: Reading, marks: Marks, mappings: readonly 
     }
   }
 }
-
-/** An annotation that the program defines, such as `@AnonymousAccess`, opens the routes that it marks. */
-const isSpared = (tracer: Tracing, { code, scope }: Located<'function'>): boolean =>
-  code.marks.some(
-    (mark) => opensToAll(mark) && tracer.names.find(scope.module, mark.name, 'type')?.is === 'type',
-  )
 
 /** `Car show()`: only a text, or what the framework knows, names a page. */
 function isOwnType(tracer: Tracing, { returns }: FunctionCode, module: Module): boolean {
@@ -496,7 +486,7 @@ const unchanged: Native = ({ self }: Call) => self
 
 export const spring: Framework = {
   style,
-  uses: /\bimplements\s+\w+ApiDelegate\b|@(?:Rest)?Controller(?:Advice)?\b|org\.springframework\.(?:boot\.)?web|\bSpringApplication(?:Builder)?\b|\bRouterFunction\b|\b(?:Server)?HttpSecurity\b|\bEnableResourceServer\b|\bShiroFilter|\bSa(?:Reactor|Servlet)Filter\b/,
+  uses: /\bimplements\s+\w+ApiDelegate\b|@(?:Rest)?Controller(?:Advice)?\b|org\.springframework\.(?:boot\.)?web|\bSpringApplication(?:Builder)?\b|\bRouterFunction\b|\b(?:Server)?HttpSecurity\b|\bEnable(?:ResourceServer|OAuth2Sso|\w*MethodSecurity)\b|\bWebSecurity(?:Customizer|ConfigurerAdapter)\b|\bauthorize(?:HttpRequests|Requests|Exchange)\(|\bShiroFilter|\bSa(?:Reactor|Servlet)Filter\b/,
   read,
   readAll,
   standsAt: archivePlace,
@@ -509,6 +499,7 @@ export const spring: Framework = {
     ...servletAnswers,
     ...springPrefixes,
     ...springSecurity,
+    ...shiro,
     ...springInterceptors,
     ...javaFilterPlaces,
     ...requestParts,

@@ -1,4 +1,5 @@
-import type { FunctionCode, Parameter } from '../../code'
+import { isRecord, recordOf } from '../../../base/record'
+import type { FunctionCode, Mark, Parameter, Type } from '../../code'
 import { saysPartly } from '../../program/calls'
 import { notNull } from '../../program/filled'
 import type { Call, Native } from '../../program/natives'
@@ -6,19 +7,24 @@ import { isVague } from '../../program/vague'
 import {
   allOf,
   type Located,
+  type Module,
   membersOf,
   oneOf,
   outside,
   plainTextOf,
   shaped,
   unknown,
+  unset,
   type Value,
 } from '../../program/values'
 import { binary } from '../../types/basics'
+import { askedIn, sentFor } from '../../types/given'
+import { schemasOf } from '../../types/schemas'
 import { answerWith } from '../answered-value'
 import type { Marks } from '../marks'
 import { replyToErrors } from '../replies'
 import type { Reading } from '../routes'
+import { paramDecorator } from './nest-metadata'
 
 // Methods of classes that answer requests, with what decorators say of their parameters.
 
@@ -52,11 +58,19 @@ export function followMethod(
     else for (const one of allOf(value)) answerWith(contract, status)(one)
     // Things of packages are answers, too: `@prisma/client.User`.
     const isThing = allOf(value).some((one) => one.is === 'outside' && one.path !== 'void')
-    if (contract.replies.length === 0 && value.is !== 'unknown')
+    const isIdle = code.body.length === 0
+    if (contract.replies.length === 0 && (isIdle || value.is !== 'unknown'))
       contract.reply(isThing ? { status, value } : { status })
   } else if (!isAnswered && givesBoth) {
     contract.mediaType = undefined
-    for (const one of allOf(value)) if (!isAnsweredBefore(one)) contract.reply({ status, value: one })
+    // `response.status(206)` is for what is given back.
+    const bare = contract.replies.filter((one) => !one.value && !one.typed && !one.schema && !one.mediaType)
+    const given = allOf(value).filter((one) => !isAnsweredBefore(one))
+    if (given.length > 0)
+      contract.replies.splice(0, Infinity, ...contract.replies.filter((one) => !bare.includes(one)))
+    for (const one of given)
+      for (const said of bare.length > 0 ? bare.map((reply) => reply.status) : [status])
+        contract.reply({ status: said, value: one })
   }
   replyToErrors(reading)
 }
@@ -75,12 +89,48 @@ const isRow = (value: Value): boolean => {
 const unwrap = (type: NonNullable<FunctionCode['returns']>): NonNullable<FunctionCode['returns']> =>
   type.is === 'named' && /^(?:Promise|Observable)$/.test(type.name) && type.of[0] ? type.of[0] : type
 
+const isNumber = (type: Type): boolean => type.is === 'named' && type.name === 'number'
+
+/** `const Lang = createParamDecorator((data, context) => context.switchToHttp().getRequest().headers['x-lang'])` */
+function ownArgument({ tracer }: Reading, marks: Marks, mark: Mark, module: Module): Value {
+  const maker = /^\w+$/.test(mark.name) ? oneOf(tracer.names.find(module, mark.name, 'value')) : unknown
+  if (maker.is !== 'outside' || maker.path !== paramDecorator) return unknown
+  const given = [marks.value(mark) ?? unset, outside(executionContext)]
+  const found = oneOf(tracer.call(maker.args?.[0] ?? unknown, given, module))
+  return found.is === 'input' ? found : unknown
+}
+
+export const executionContext = 'nest.ExecutionContext'
+
+/** Files stand beside the fields of a form that a type describes. */
+export function joinFiles({ tracer, contract }: Reading): void {
+  const { body } = contract
+  const hasFile = [...body.members.values()].some(({ schema }) =>
+    /"binary"/.test(JSON.stringify(schema ?? {})),
+  )
+  if (!hasFile) return
+  contract.bodyTypes.delete('application/json')
+  if (!body.typed) return
+  const schemas = schemasOf(tracer)
+  const schema = schemas.resolved(schemas.ofType(body.typed))
+  if (!isRecord(schema.properties)) return
+  body.typed = undefined
+  const asked = askedIn(schema)
+  for (const [name, one] of Object.entries(schema.properties)) {
+    const isFile = /"binary"/.test(JSON.stringify(body.members.get(name)?.schema ?? {}))
+    const member = body.get(name)
+    if (!isFile) member.schema = sentFor(recordOf(one))
+    member.required ??= asked.includes(name)
+  }
+}
+
 export function argumentFor(
-  { contract }: Reading,
+  reading: Reading,
   marks: Marks,
   parameter: Parameter,
   { code, scope: { module } }: Located<'function'>,
 ): Value {
+  const { contract } = reading
   const [mark] = parameter.marks.filter(({ name }) =>
     /^(?:Param|Query|Body|Headers|Req|Request|Res|Response|Upload\w+|Ip|Session|HostParam|\w+)$/.test(name),
   )
@@ -90,7 +140,9 @@ export function argumentFor(
   const part = (input: Call['tracer']['contract']['query']): Value => {
     const one = name === undefined ? input : input.get(name)
     if (name !== undefined) {
-      one.required = !parameter.optional && !/DefaultValuePipe|"optional"/.test(pipes)
+      // Such a pipe refuses what isn't there, whatever the type says.
+      const isParsed = /"Parse(?:Int|Float|Bool|Array|UUID|Enum|Date)Pipe/.test(pipes)
+      one.required = (isParsed || !parameter.optional) && !/DefaultValuePipe|"optional"/.test(pipes)
       if (/ParseIntPipe/.test(pipes)) one.becomes({ type: 'integer' })
       else if (/ParseUUIDPipe/.test(pipes)) one.schema = { type: 'string', format: 'uuid' }
       else if (/ParseBoolPipe/.test(pipes)) one.becomes({ type: 'boolean' })
@@ -98,7 +150,8 @@ export function argumentFor(
       else if (/ParseArrayPipe/.test(pipes))
         one.schema = { type: 'array', items: { type: /"Number"/.test(pipes) ? 'number' : 'string' } }
       else if (typed && !(typed.type.is === 'named' && typed.type.name === 'string')) {
-        if (!isVague(typed.type)) one.typed ??= typed
+        if (isNumber(typed.type)) one.becomes({ type: 'number' })
+        else if (!isVague(typed.type)) one.typed ??= typed
       }
     } else if (typed && !isVague(typed.type)) one.typed ??= typed
     return { is: 'input', input: one }
@@ -123,6 +176,9 @@ export function argumentFor(
       const schema = isList ? { type: 'array', items: binary } : binary
       const checks = JSON.stringify(mark.args)
       const isNeeded = /"ParseFilePipe/.test(checks) && !checks.includes('fileIsRequired')
+      // `AnyFilesInterceptor()`
+      if (names.length === 0 && body.members.size === 0)
+        body.schema = { type: 'object', additionalProperties: binary }
       for (const one of names) {
         body.get(one).schema = schema
         if (isNeeded) body.get(one).required ??= true
@@ -136,7 +192,7 @@ export function argumentFor(
     case 'Response':
       return outside('express.Response')
     default:
-      return unknown
+      return mark ? ownArgument(reading, marks, mark, module) : unknown
   }
 }
 

@@ -1,5 +1,5 @@
 import type { FunctionCode } from '../../code'
-import { sessionAsked } from '../../libraries/script-sessions'
+import { namedStrategies, sessionAsked } from '../../libraries/script-sessions'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { Noted, once } from '../../program/once'
 import {
@@ -9,6 +9,7 @@ import {
   isUndefined,
   itemsOf,
   type Located,
+  list,
   type Module,
   type Outside,
   object,
@@ -17,12 +18,14 @@ import {
   pathIn,
   plainTextOf,
   type Typed,
+  text,
   unknown,
   type Value,
 } from '../../program/values'
 import { foundOut, notePassed, personAsked } from '../../sign-in/anonymous-requests'
 import { binary, each } from '../../types/basics'
 import { asSent } from '../answered-value'
+import { guardOnly } from '../exceptional-guards'
 import type { Framework } from '../framework'
 import { handlersIn, sourceOf, wrappedIn } from '../handler-code'
 import { colons } from '../path-styles'
@@ -77,7 +80,10 @@ const readsBodies = /^(?:express|body-parser)(?:\.default)?\.(?:json|urlencoded|
 function isGuard(tracer: Tracing, handlers: readonly Value[]): boolean {
   const one = oneOf(handlersIn(handlers).at(-1))
   if (one.is !== 'function')
-    return one.is === 'outside' && (one.path === 'sign-in' || readsBodies.test(one.path))
+    return (
+      one.is === 'outside' &&
+      (one.path === 'sign-in' || one.path === namedStrategies || readsBodies.test(one.path))
+    )
   const next = one.code.parameters[2]?.name
   return next !== undefined && sourceOf(tracer, one).includes(`${next}()`)
 }
@@ -213,13 +219,30 @@ const use: Native = ({ tracer, self, args, module }) => {
       }
     } else guards.push(tracer.isCertain ? one : { is: 'either', of: [one, passedOver] })
   }
-  if (!found.some((one) => one instanceof Router)) {
+  const isPattern = first?.is === 'outside' && first.path === 'pattern'
+  if (isPattern && !found.some((one) => one instanceof Router))
+    router.add({ is: 'guards', guards: guards.map((one) => guardOnly(first, one)) })
+  else if (!found.some((one) => one instanceof Router)) {
     router.add({ is: 'guards', guards, ...(hasPath && { path: paths[0] ?? '' }) })
     for (const one of hasPath ? [] : guards) {
       const beginning = one.is === 'function' && beginningCut(sourceOf(tracer, one))
       if (beginning) router.add({ is: 'cut', beginning })
     }
   }
+  return self
+}
+
+/** `app.param('car', (req, res, next, id) => …)` stands before all routes that have such a variable. */
+const param: Native = ({ tracer, self, args: [names, find] }) => {
+  const one = oneOf(find)
+  if (one.is !== 'function') return self
+  // Only middleware for errors has four parameters.
+  const before = { ...one, code: { ...one.code, parameters: one.code.parameters.slice(0, 3) } }
+  const places = (names?.is === 'list' ? names.items : allOf(names)).flatMap((name) => {
+    const said = plainTextOf(name)
+    return said ? [text(`{${said}}`)] : []
+  })
+  routerOf({ tracer, self }).add({ is: 'guards', guards: [guardOnly(list(places), before)] })
   return self
 }
 
@@ -401,7 +424,8 @@ export const express: Framework = {
             answers: new Map(),
           } satisfies Place,
         }),
-      ...each('param enable disable engine on', ({ self }: Call) => self),
+      param,
+      ...each('enable disable engine on', ({ self }: Call) => self),
       set: keep,
     }),
     ...feathersCalls(style, use),
@@ -415,6 +439,13 @@ export const express: Framework = {
     },
     ...methodsOf(['express.Request'], {
       ...each('get header', readHeader),
+      // `req.pipe(createWriteStream(path))`
+      pipe: ({ tracer: { contract }, args: [to] }) => {
+        const one = oneOf(to)
+        if (one.is === 'outside' && /\bcreateWriteStream\(\)$/.test(one.path))
+          contract.bodyAs('application/octet-stream').schema = binary
+        return to
+      },
       isAuthenticated: ({ tracer }) => personAsked(tracer),
     }),
     'express.NextFunction': ({ tracer, args }) => {

@@ -1,21 +1,26 @@
 import { isRecord, type JsonObject, recordOf } from '../../../base/record'
 import type { FunctionCode } from '../../code'
+import { tokenPlaces, tokenWays } from '../../libraries/token-places'
 import { schemaIn } from '../../libraries/written-schemas'
-import type { Contract } from '../../program/contract'
+import type { Contract, Reply, SignIn } from '../../program/contract'
 import { folderOf } from '../../program/links/paths'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { once } from '../../program/once'
 import { checked } from '../../program/shape'
 import {
   allOf,
+  isFalse,
   isTrue,
   itemsOf,
+  list,
   membersOf,
   object,
   oneOf,
   outside,
   pathIn,
   plainTextOf,
+  shaped,
+  sure,
   type Typed,
   text,
   textOf,
@@ -34,6 +39,7 @@ import { colons } from '../path-styles'
 import { keepPromises } from '../replies'
 import { type Entry, joinPaths, type Reading, Router, Routers, routerValue, routerWith } from '../routes'
 import { errorNames, statusesOf, statusNamed, statusOf } from '../status'
+import { signIn } from '../ways-to-sign-in'
 import { fastifyRequest } from './anonymous/fastify-request'
 import { followScript } from './anonymous/who-may-call'
 import { tellMembers, typesOf } from './express-types'
@@ -79,8 +85,10 @@ function withShared(value: unknown, schemas: Schemas): unknown {
     const name = value.$ref.replace(/#\/?$/, '')
     return schemas.components.has(name) ? { $ref: `#/components/schemas/${name}` } : value
   }
-  const said = Object.entries(value).filter(([name, one]) => name !== '$id' || typeof one !== 'string')
-  return Object.fromEntries(said.map(([name, one]) => [name, withShared(one, schemas)]))
+  // What a checker knows beside the schema itself stays with it.
+  const { $id, ...said } = value
+  for (const [name, one] of Object.entries(said)) said[name] = withShared(one, schemas)
+  return typeof $id === 'string' || $id === undefined ? said : { ...said, $id: withShared($id, schemas) }
 }
 
 /** `{ id: { type: 'string' } }`, which older versions take for the properties of an object. */
@@ -107,7 +115,11 @@ function noteSchema({ contract, tracer }: Reading, schema: Value | undefined): v
   ] as const) {
     if (said.has(name)) checked({ is: 'input', input }, read(said.get(name)))
   }
-  if (said.has('body')) contract.bodyAs('application/json').schema = read(said.get('body'))
+  // `body: { content: { 'application/json': { schema } } }`
+  const media = [...membersOf(membersOf(said.get('body')).get('content'))]
+  for (const [mediaType, one] of media) contract.bodyAs(mediaType).schema = read(membersOf(one).get('schema'))
+  if (said.has('body') && media.length === 0)
+    contract.bodyAs('application/json').schema = read(said.get('body'))
   contract.summary = plainTextOf(said.get('summary'))
   contract.description = plainTextOf(said.get('description'))
   contract.operationId = plainTextOf(said.get('operationId'))
@@ -133,7 +145,15 @@ function keepDeclared({ replies }: Contract, declared: number): void {
     .slice(0, declared)
     .flatMap(({ status, schema }) => (isEmpty(schema ?? {}) ? [] : [status]))
   const others = replies.splice(declared).filter(({ status }) => !said.includes(status))
-  replies.push(...others)
+  // `'4xx': problem` is for all that have no schema of their own.
+  const ranges = new Map(replies.flatMap((one) => (said.includes(one.status) ? [[one.status, one]] : [])))
+  const told = others.map((one): Reply => {
+    const range = ranges.get(`${one.status[0]}XX`)
+    return range ? { ...range, status: one.status } : one
+  })
+  const hasOwn = told.some(({ status }) => /^2\d\d$/.test(status))
+  const left = replies.filter(({ status }) => !(hasOwn && status === '2XX'))
+  replies.splice(0, Infinity, ...left, ...told)
 }
 
 /** What plugins have given to the program: `fastify.decorate('authenticate', …)`. */
@@ -145,7 +165,8 @@ const decorations = once((): Map<string, Value> => {
 /** Plugins may be loaded after the routes that use what they bring. */
 function withDecorations(reading: Reading): Reading {
   const given = decorations(reading.tracer)
-  const meant = (value: Value) => {
+  const meant = (value: Value): Value => {
+    if (value.is === 'either') return { ...value, of: value.of.map(meant) }
     const one = oneOf(value)
     return (one.is === 'outside' && given.get(one.path)) || value
   }
@@ -175,13 +196,15 @@ const add = (
     handlersIn(allOf(said.get(name))),
   )
   const answering = handler ?? said.get('handler')
+  const homes = [routerOf(call), ...loading(call.tracer).toReversed()]
   const read = (reading: Reading) => {
     const { contract } = reading
     contract.passesInSilence = true
+    const ways = homes.map((one) => jwtWays(call.tracer).get(one)).find(Boolean)
     const own = answering ? typesOf(call.tracer, answering, 0, 'FastifyRequest') : []
     const query = noteTypes(reading, call.types.length > 0 ? call.types : own)
     noteSchema(reading, said.get('schema'))
-    const request = fastifyRequest(said.get('config'))
+    const request = fastifyRequest(said.get('config'), ways)
     const { length: declared } = contract.replies
     keepPromises(contract, () => followScript(withDecorations(reading), given, request, answerWith(contract)))
     keepDeclared(contract, declared)
@@ -222,6 +245,34 @@ const shared = once((): Set<FunctionCode> => new Set<FunctionCode>())
 
 /** Those around a plugin that is being loaded, the innermost last. */
 const loading = once((): Router[] => [])
+
+/** Where `request.jwtVerify()` looks for a token, by what the package was registered on. */
+const jwtWays = once((): Map<Router, readonly SignIn[]> => new Map())
+
+const registerJwt: Native = ({ tracer, args: [, options] }) => {
+  const home = loading(tracer).at(-2)
+  const own = tokenPlaces(tracer, membersOf(membersOf(options).get('verify')).get('extractToken'))
+  if (home) jwtWays(tracer).set(home, own.length > 0 ? own : tokenWays(tracer, options, true))
+  return unknown
+}
+
+/** `{ addHook: false }` leaves it to the routes to ask for a token. */
+const registerBearers: Native = ({ tracer, args: [, options] }) => {
+  const isHook = !isFalse(membersOf(options).get('addHook'))
+  if (isHook)
+    loading(tracer)
+      .at(-2)
+      ?.entries.unshift({ is: 'guards', guards: [signIn('bearerAuth')] })
+  return unknown
+}
+
+/** `fastify.auth([withKey, withCookie])`: one of them is enough, unless the options want all. */
+const anyOf: Native = ({ args: [guards, options] }) => {
+  const said = membersOf(options)
+  const isAll = plainTextOf(said.get('relation')) === 'and' || plainTextOf(said.get('run')) === 'all'
+  const all = itemsOf(guards)
+  return list(isAll || all.length < 2 ? all : [{ is: 'either', of: all }])
+}
 
 const register: Native = (call) => {
   const { tracer, args, module } = call
@@ -316,6 +367,13 @@ function hooksBelow(top: string, isForAllBelow: boolean, tracer: Tracing): (fold
     )
 }
 
+const sentFile = {
+  ...object(
+    ['filename', 'fieldname', 'mimetype', 'encoding'].map((name) => [name, shaped({ type: 'string' })]),
+  ),
+  open: true,
+} as Value
+
 const made: Native = ({ tracer }) => routerValue(instance, Routers.of(tracer).make(style, true))
 
 export const fastify: Framework = {
@@ -341,6 +399,8 @@ export const fastify: Framework = {
       if (one.is === 'function') shared(tracer).add(one.code)
       return args[0] ?? unknown
     }) as Native),
+    ...each('@fastify/jwt @fastify/jwt.default @fastify/jwt.fastifyJwt fastify-jwt', registerJwt),
+    ...each('@fastify/bearer-auth @fastify/bearer-auth.default', registerBearers),
     ...methodsOf([instance], {
       ...Object.fromEntries(
         'get post put patch delete head options'.split(' ').map((name) => [name, route(name.toUpperCase())]),
@@ -356,6 +416,7 @@ export const fastify: Framework = {
         return call.self
       },
       register,
+      auth: anyOf,
       addHook: (call) => {
         if (/^(?:onRequest|preValidation|preHandler)$/.test(textOf(call.args[0]) ?? '')) {
           // It runs before the routes that were there already, too.
@@ -432,6 +493,23 @@ export const fastify: Framework = {
         return unknown
       }),
     }),
+    // `@fastify/multipart`
+    ...methodsOf(['fastify.FastifyRequest'], {
+      ...each('file saveRequestFiles files', (({ tracer: { contract } }) => {
+        const input = contract.bodyAs('multipart/form-data').get('file')
+        input.schema = binary
+        return sentFile
+      }) as Native),
+      ...each('parts formData', (({ tracer: { contract } }) => {
+        contract.bodyAs('multipart/form-data')
+        return unknown
+      }) as Native),
+    }),
+    // `app.assert(car, 404)`
+    [`${instance}.assert`]: ({ tracer, args }) => {
+      tracer.thrown.push(object([['statusCode', args[1] ?? sure('500')]]))
+      return unknown
+    },
     'fastify.Done': ({ tracer, args }) => {
       if (args[0]) tracer.thrown.push(args[0])
       else notePassed(tracer)

@@ -1,7 +1,8 @@
 import { isRecord, type JsonObject, recordOf } from '../../../base/record'
+import { tokenWays } from '../../libraries/token-places'
 import { plainValue, schemaIn } from '../../libraries/written-schemas'
-import type { Contract } from '../../program/contract'
-import { type Call, methodsOf, type Native } from '../../program/natives'
+import { type Contract, waysIn } from '../../program/contract'
+import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { checked } from '../../program/shape'
 import {
   eitherOf,
@@ -9,6 +10,7 @@ import {
   itemsOf,
   list,
   membersOf,
+  object,
   oneOf,
   outside,
   pathIn,
@@ -25,7 +27,7 @@ import { schemasOf } from '../../types/schemas'
 import { answerWith } from '../answered-value'
 import { type DocumentedAnswer, noteDocumented } from '../documented-answers'
 import type { Framework } from '../framework'
-import { handlersIn } from '../handler-code'
+import { handlersIn, sourceOf } from '../handler-code'
 import { colons } from '../path-styles'
 import { keepPromises } from '../replies'
 import { joinPaths, type Reading, Router, Routers, routerValue, routerWith } from '../routes'
@@ -44,6 +46,15 @@ const routerOf = routerWith(style)
 const given = () => [outside('hono.Context'), outside('hono.Next')]
 const read = (reading: Reading) => followScript(reading, given, honoRequest, answerWith(reading.contract))
 
+/** It hands on what it doesn't refuse. */
+function isGuard(tracer: Tracing, handler: Value): boolean {
+  const one = oneOf(handler)
+  if (one.is !== 'function') return one.is === 'outside' && one.path === 'sign-in'
+  const next = one.code.parameters[1]?.name
+  return next !== undefined && new RegExp(`\\b${next}\\b[^,]*[()]`).test(bodyOf(sourceOf(tracer, one)))
+}
+const bodyOf = (source: string): string => source.slice(source.indexOf('=>') + 1)
+
 /** Without a path, operations go where the last one went. */
 const route =
   (method: string): Native =>
@@ -52,6 +63,12 @@ const route =
     const path = textOf(first)
     const { module, line } = call
     const router = routerOf(call)
+    const given = handlersIn(call.args.slice(path === undefined ? 0 : 1))
+    // `app.on(['POST', 'DELETE'], '/orders/*', bearerAuth({ token }))`
+    if (path?.endsWith('/*') && given.every((one) => isGuard(call.tracer, one))) {
+      router.add({ is: 'guards', guards: given, path, method })
+      return call.self
+    }
     const last = router.entries.findLast((one) => one.is === 'route')
     router.add({
       is: 'route',
@@ -60,7 +77,7 @@ const route =
         path: path ?? last?.route.path ?? '',
         module,
         line,
-        handlers: handlersIn(call.args.slice(path === undefined ? 0 : 1)),
+        handlers: given,
         read,
       },
     })
@@ -152,7 +169,7 @@ const ownValidator: Native = ({ args }) =>
 
 /** `zValidator('json', schema)` stands among the handlers: it checks when the request comes. */
 const validator: Native = ({ args }) =>
-  outside('hono.validator', { data: { target: plainTextOf(args[0]), schema: args[1] } })
+  outside('hono.validator', { data: { target: plainTextOf(args[0]), schema: args[1], hook: args[2] } })
 
 /** No schema checks an answer: what has a default there may be missing. */
 const answered = (value: Value | undefined) =>
@@ -181,12 +198,22 @@ const store: Native = ({ tracer: { contract }, args: [name, value] }) => {
   return unknown
 }
 
+interface Validation {
+  target?: string
+  schema?: Value
+  check?: Value
+  hook?: Value
+}
+
 const readChecked = (reading: Reading) => {
   for (const handler of reading.route.handlers) {
     const one = oneOf(handler)
     if (one.is !== 'outside' || one.path !== 'hono.validator') continue
     const { tracer, route } = reading
-    const { target, schema, check } = one.data as { target?: string; schema?: Value; check?: Value }
+    const { target, schema, check, hook } = one.data as Validation
+    // `(result, c) => { if (!result.success) return c.text('Invalid', 422) }`
+    const refused = object([['success', { is: 'constant', value: false, isSure: true }]])
+    if (hook) tracer.limited(2000, () => tracer.call(hook, [refused, outside('hono.Context')], route.module))
     if (check)
       tracer.limited(2000, () =>
         tracer.call(check, [inputFor(tracer, target), outside('hono.Context')], route.module),
@@ -361,11 +388,14 @@ export const hono: Framework = {
     'hono/validator.validator': ownValidator,
     // Each of them stands before the route, one of them is enough, or they let some addresses pass.
     'hono/combine.every': ({ args }) => list(args),
-    'hono/combine.some': ({ args }) => eitherOf(args),
+    'hono/combine.some': ({ args }) => {
+      const ways = args.map((one) => (one.is === 'outside' && one.path === 'sign-in' ? waysIn(one.data) : []))
+      return ways.length > 0 && ways.every((one) => one.length > 0) ? signIn(ways.flat()) : eitherOf(args)
+    },
     'hono/combine.except': ({ args: [free, ...rest] }) =>
       outside('unless', { args: free ? [free] : [], self: rest.length > 1 ? list(rest) : rest[0] }),
-    'hono/bearer-auth.bearerAuth': () => signIn('bearerAuth'),
-    'hono/jwt.jwt': () => signIn('bearerAuth'),
+    ...each('hono/bearer-auth.bearerAuth hono/jwt.jwt hono/jwk.jwk', (({ tracer, args }) =>
+      signIn(tokenWays(tracer, args[0]))) as Native),
     'hono/basic-auth.basicAuth': () => signIn('basicAuth'),
     ...responseCalls,
     'hono.Next': ({ tracer }) => notePassed(tracer),

@@ -23,6 +23,7 @@ import { koaRequest } from './anonymous/koa-request'
 import { followScript } from './anonymous/who-may-call'
 import { readDecorated } from './decorated'
 import { egg, named, readEgg } from './egg'
+import { multer } from './multer'
 import { readOwnRouters } from './own-routers'
 import { noteHeaders } from './response-headers'
 
@@ -100,7 +101,9 @@ const setStatus: Native = ({ tracer, args }) => {
 const setBody: Native = ({ tracer, args }) => {
   const [value = unknown] = args
   const isNothing = value.is === 'constant' && value.value === null
-  tracer.contract.reply(isNothing ? { status: '204' } : { value })
+  const isStream = value.is === 'outside' && /\bcreateReadStream\(\)$/.test(value.path)
+  const { mediaType = 'application/octet-stream' } = tracer.contract
+  tracer.contract.reply(isNothing ? { status: '204' } : isStream ? { schema: binary, mediaType } : { value })
   return unknown
 }
 
@@ -185,6 +188,7 @@ export const koa: Framework = {
       allowedMethods: () => unknown,
       ...each('param on', ({ self }: Call) => self),
     }),
+    ...multer,
     'koa.Next': ({ tracer }) => notePassed(tracer),
     [`${context}.body=`]: setBody,
     [`${context}.response.body=`]: setBody,
@@ -209,7 +213,9 @@ export const koa: Framework = {
       return unknown
     },
     [`${context}.redirect`]: ({ tracer }) => {
-      tracer.contract.reply({ status: '302' })
+      // `ctx.status = 301` before it is kept.
+      const { status } = tracer.contract
+      tracer.contract.reply(/^30[0-8]$/.test(status ?? '') ? {} : { status: '302' })
       return unknown
     },
     ...each(`${context}.get ${context}.request.get`, ({ tracer, args }: Call) => {

@@ -18,7 +18,7 @@ const taker =
   }
 
 export const multer: Knowledge['calls'] = {
-  ...methodsOf(['multer()', 'multer.default()'], {
+  ...methodsOf(['multer()', 'multer.default()', '@koa/multer()', '@koa/multer.default()', 'koa-multer()'], {
     single: taker(false),
     array: taker(true),
     fields: taker(true),

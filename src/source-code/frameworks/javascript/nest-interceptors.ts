@@ -36,7 +36,11 @@ export function writeAnew(reading: Reading, marks: Marks, type: TypeCode, code: 
     const method = tracer.member(self, 'intercept', one.module)
     if (method.is !== 'function') continue
     for (const reply of contract.replies) {
-      if (!reply.status.startsWith('2') || (reply.mediaType && reply.mediaType !== 'application/json'))
+      const isText = reply.mediaType === 'text/html' && oneOf(reply.value).is === 'text'
+      if (
+        !reply.status.startsWith('2') ||
+        (reply.mediaType && reply.mediaType !== 'application/json' && !isText)
+      )
         continue
       const before = answerOf(held(reading, reply))
       // What it looks for in all requests is nothing that this one is asked for.

@@ -15,7 +15,7 @@ import {
   type Value,
 } from '../../program/values'
 import { personAsked } from '../../sign-in/anonymous-requests'
-import { signInBy, signInWithCookie, signInWithHeader } from '../../sign-in/sign-ins'
+import { signInBy, signInWithCookie, signInWithHeader, signInWithQuery } from '../../sign-in/sign-ins'
 
 // `AuthGuard('jwt')` leaves it to a strategy of Passport to find out who sends a request.
 
@@ -60,6 +60,8 @@ export function waysOf(tracer: Tracing, name: string): SignIn[] | 'signs in here
   const [, cookie = '', other = cookie] =
     /\bcookies\??\.(?!\w*\()(\w+)|\bcookies(?:\?\.)?\[['"]([\w-]+)/.exec(source) ?? []
   if (other) found.push(signInWithCookie(other))
+  for (const [, parameter] of source.matchAll(/fromUrlQueryParameter\(\s*['"]([\w-]+)/g))
+    if (parameter) found.push(signInWithQuery(parameter))
   const isBearer =
     /fromAuthHeader|authorization|bearer/i.test(source) ||
     (found.length === 0 && /jwt|bearer/i.test(of + name))

@@ -1,5 +1,5 @@
 import type { FunctionCode, Mark, Parameter, TypeCode } from '../../code'
-import type { Native, Tracing } from '../../program/natives'
+import { methodsOf, type Native, type Tracing } from '../../program/natives'
 import {
   allOf,
   itemsOf,
@@ -22,7 +22,7 @@ import { type Marked, Marks, methodOf } from '../marks'
 import { colons } from '../path-styles'
 import { joinPaths, type Reading, type Route, Routers } from '../routes'
 import { statusOf } from '../status'
-import { argumentFor, followMethod, takesFiles } from './controllers'
+import { argumentFor, executionContext, followMethod, joinFiles, takesFiles } from './controllers'
 import { express } from './express'
 import {
   type App,
@@ -240,6 +240,8 @@ function readMethod(
     isStream: mark.name === 'Sse',
     givesBoth: code.parameters.some(isPassedThrough),
   })
+  joinFiles(reading)
+  if (!isAnswered) notePage(reading, marks, code, status)
   // `@Get('github') @UseGuards(AuthGuard('github')) signIn() {}`: the guard sends people there.
   const isIdle = code.body.every((one) => one.is === 'return' && !one.value)
   if (signsIn && isIdle && contract.method === 'GET')
@@ -254,6 +256,20 @@ function readMethod(
   writeAnew(reading, marks, type, code)
   if (!isAnswered) noteOthers(reading, documented)
   noteAnswer(reading)
+}
+
+/** `@Redirect('/home', 301)` and `@Render('home')` say what becomes of the answer. */
+function notePage({ tracer, contract }: Reading, marks: Marks, code: FunctionCode, usual: string): void {
+  const leads = marks.find(code, 'Redirect')
+  const isShown = marks.find(code, 'Render') !== undefined
+  if (!leads && !isShown) return
+  const status = leads?.args[1] && statusOf(tracer.evaluate(leads.args[1].value, marks.scope))
+  contract.replies.splice(0, Infinity, ...contract.replies.filter((one) => one.status !== usual))
+  contract.reply(
+    leads
+      ? { status: status ?? '302' }
+      : { status: usual, schema: { type: 'string' }, mediaType: 'text/html' },
+  )
 }
 
 /** `@Res({ passthrough: true }) response`: some ways write an answer, and others give one back. */
@@ -310,10 +326,19 @@ export const nest: Framework = {
     ...metadataCalls,
     ...documentingCalls,
     ...passportCalls,
+    // `return of(order)`, `firstValueFrom(answer)`
+    ...each('rxjs.of rxjs.from rxjs.firstValueFrom rxjs.lastValueFrom', (({ args }) => args[0]) as Native),
     '@nestjs/common.Module': ({ args }) => outside('nest.Module', { args }),
     '@nestjs/common.applyDecorators': ({ args }) => list(args),
     '@nestjs/common.mixin': ({ args }) => args[0],
     '@nestjs/platform-express.FileInterceptor': takesFiles(false),
+    '@nestjs/platform-express.AnyFilesInterceptor': () =>
+      outside('nest.files', { data: { names: [], isList: false } }),
+    ...methodsOf([executionContext], {
+      switchToHttp: ({ self }) => self,
+      getRequest: () => outside('express.Request'),
+      getResponse: () => outside('express.Response'),
+    }),
     ...each(
       '@nestjs/platform-express.FilesInterceptor @nestjs/platform-express.FileFieldsInterceptor',
       takesFiles(true),

@@ -1,5 +1,8 @@
+import { Contract } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
-import { type Outside, outside, type Value } from '../../program/values'
+import { allOf, type Outside, oneOf, outside, type Value } from '../../program/values'
+import { answerWith } from '../answered-value'
+import type { Reading } from '../routes'
 
 // One file beside the folder of the routes stands before all of them, or before those that it names.
 
@@ -44,3 +47,25 @@ export const middlewareBefore = (tracer: Tracing, root: string, path: string): O
 /** What it does itself: it only matters for who may call a route. */
 export const followed = (guard: Value): Value =>
   (guard.is === 'outside' && guard.path === 'next.middleware' && guard.args?.[0]) || guard
+
+const steps = 2000
+
+/** What it answers those whom it refuses. */
+export function noteRefusals({ tracer, contract, guards, route }: Reading): void {
+  if (contract.guards.at(-1)?.does !== 'asks') return
+  for (const guard of guards) {
+    const does = oneOf(followed(guard))
+    if (does.is !== 'function') continue
+    const own = new Contract(contract.method)
+    own.isAnswering = true
+    tracer.contract = own
+    try {
+      const value = tracer.limited(steps, () => tracer.call(does, [outside('next.Request')], route.module))
+      for (const one of allOf(value)) answerWith(own)(one)
+    } finally {
+      tracer.contract = contract
+    }
+    const refusals = own.replies.filter(({ status }) => /^40[13]$/.test(status))
+    contract.replies.push(...refusals.map((one) => ({ ...one, isBefore: true })))
+  }
+}

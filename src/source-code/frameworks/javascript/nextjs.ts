@@ -11,6 +11,7 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
+import { personAsked } from '../../sign-in/anonymous-requests'
 import { each, string } from '../../types/basics'
 import { answerWith } from '../answered-value'
 import type { Framework } from '../framework'
@@ -22,7 +23,7 @@ import { followScript } from './anonymous/who-may-call'
 import { express } from './express'
 import { tellMembers } from './express-types'
 import { responseCalls } from './fetch-responses'
-import { middlewareBefore } from './nextjs-middleware'
+import { middlewareBefore, noteRefusals } from './nextjs-middleware'
 import { basePathOf, rootOf } from './nextjs-settings'
 import { openInside, opensProcedures, procedureCalls } from './procedures'
 
@@ -47,7 +48,8 @@ function read(tracer: Tracing, module: Module): void {
   if (opensProcedures(tracer, module)) return
   const root = rootOf(tracer, module.path)
   const below = module.path.slice(root.length)
-  const [, app] = /^app\/(.*)route\.[jt]sx?$/.exec(below) ?? []
+  // Nobody reaches what stands below `_lib`.
+  const [, app] = /^app\/(?!_|.*\/_)(.*)route\.[jt]sx?$/.exec(below) ?? []
   const [, page] = /^pages\/(api(?:\/.*?)?)(?:\/index)?\.[jt]sx?$/.exec(below) ?? []
   const add = (method: string, path: string, handlers: Value[], follow: (reading: Reading) => void) => {
     const handler = handlers.at(-1)
@@ -89,6 +91,7 @@ const readPage = (reading: Reading) => {
   const { query } = contract
   const given = ['next.NextApiRequest', 'express.Response', 'express.NextFunction']
   followScript(reading, () => given.map((name) => outside(name)), nextPageRequest)
+  noteRefusals(reading)
   // `req.query as { team: string }`: some of it is in the path.
   tellMembers(reading, query, query.typed)
   query.typed = undefined
@@ -149,6 +152,7 @@ const readHandler = (reading: Reading) => {
     members: new Map([['params', { is: 'input', input: reading.contract.path }]]),
   }
   followScript(reading, () => [outside('next.Request'), context], nextRequest, answerWith(reading.contract))
+  noteRefusals(reading)
 }
 
 const body =
@@ -182,6 +186,21 @@ export const nextjs: Framework = {
       input: tracer.contract.header,
     })) as Native),
     'next/headers.cookies': () => outside('next.cookies'),
+    ...Object.fromEntries(
+      Object.entries({
+        notFound: '404',
+        redirect: '307',
+        permanentRedirect: '308',
+        unauthorized: '401',
+        forbidden: '403',
+      }).map(([name, status]): [string, Native] => [
+        `next/navigation.${name}`,
+        ({ tracer }) => {
+          tracer.contract.reply({ status })
+          return unknown
+        },
+      ]),
+    ),
     // What a package answers to all addresses below one is out of sight.
     ...each(
       ['GET', 'POST'].map((method) => `better-auth/next-js.toNextJsHandler().${method}`).join(' '),
@@ -206,6 +225,8 @@ export const nextjs: Framework = {
   members: {
     ...methodsOf(['next.Request', 'Request', 'next/server.NextRequest'], {
       ...each('url nextUrl', () => outside('next.url')),
+      // Auth.js puts it there.
+      auth: (_: Value, tracer: Call['tracer']) => personAsked(tracer),
       body: (_: Value, { contract }: Call['tracer']) =>
         /^(?:POST|PUT|PATCH)$/.test(contract.method)
           ? { is: 'input' as const, input: contract.bodyAsStream() }

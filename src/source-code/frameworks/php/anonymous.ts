@@ -95,10 +95,13 @@ export function laravelRequest(
     cookie,
     hasCookie: cookie,
     cookies: objectOf({ get: cookie, has: cookie }),
-    ...Object.fromEntries(
-      'query input get post has filled server string'.split(' ').map((name) => [name, query]),
-    ),
+    ...Object.fromEntries('query input get post has filled server'.split(' ').map((name) => [name, query])),
     routeIs: named,
+    // Whatever came, this is a text.
+    string: native(([name]) => {
+      read('query', name)
+      return something
+    }),
     // Other members are of the program, or came with the request.
     '...': unknown,
   }
@@ -268,9 +271,9 @@ export const laravelLanguage = (known: Known): Language => ({
   above: 'parent',
   hasBlocks: false,
   isEmptyFalse: true,
-  // `auth()->user()->orders()`, where nobody has signed in
+  // `auth()->user()->orders()`, where nobody has signed in, `$request->file('scan')->store()`, where none came
   lacking(way, _, __, self) {
-    if (self !== nobody) return undefined
+    if (self !== nobody && !(way.incomplete && isMissing(self))) return undefined
     way.miss()
     throw new Thrown(errorOf('Error', []))
   },

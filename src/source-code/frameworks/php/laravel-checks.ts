@@ -72,7 +72,9 @@ export function checkedBy(tracer: Tracing, rules: Value, prepared = unprepared, 
       }
     : checkedPart
   // `['name' => Order::getRules()['name']]`, where those can't be read
-  const isUnread = (one: Value) => [...membersOf(one).values()].some((rule) => oneOf(rule).is === 'unknown')
+  const isOpen = (rule: Value) =>
+    rule.is === 'unknown' || ((rule.is === 'object' || rule.is === 'list') && rule.open)
+  const isUnread = (one: Value) => [...membersOf(one).values()].some((rule) => isOpen(oneOf(rule)))
   const isRead =
     !allOf(rules).some(isUnread) &&
     !partlyKnown(tracer).has(rules) &&

@@ -1,4 +1,4 @@
-import { type JsonObject, listOf } from '../../../base/record'
+import { type JsonObject, listOf, recordOf } from '../../../base/record'
 import { templateNames } from '../../../openapi/path-template'
 import type { FunctionCode, Type } from '../../code'
 import { Contract, type Reply } from '../../program/contract'
@@ -82,6 +82,7 @@ export function read(reading: Reading, own: readonly string[]): void {
   if (partlyKnown(tracer).has(value)) contract.gaps.add('response-schema-unknown')
   replyToErrors(reading)
   noteConstructor(reading, handler)
+  noteParts(reading)
   noteColumns(reading)
   notePhpDocumented(reading, handler)
 }
@@ -124,6 +125,17 @@ function noteConstructor(reading: Reading, { self }: Located<'function'>): void 
 }
 
 const readsRequest = /\brequest\b(?:\(\))?->|\brequest\(['"]/
+
+/** `'account' => 'required'` says nothing of what `$request->input('account.type')` does: that is no text. */
+function noteParts({ tracer, contract: { body } }: Reading): void {
+  const properties = recordOf(body.schema?.properties)
+  const parted = [...body.members].filter(
+    ([name, { members }]) => members.size > 0 && recordOf(properties[name]).type === 'string',
+  )
+  if (parted.length === 0) return
+  const own = parted.map(([name, input]) => [name, schemasOf(tracer).ofInput(input)])
+  body.schema = { ...body.schema, properties: { ...properties, ...Object.fromEntries(own) } }
+}
 
 const isKey = /(?:^i|_i|I)d\??$/
 
@@ -418,6 +430,15 @@ const merge: Native = ({ tracer, args: [more], self }) => {
   return self
 }
 
+/** @param at where the status stands: `abort_if($isClosed, 403)` */
+const aborting =
+  (at: number): Native =>
+  ({ tracer, args }) => {
+    const status = statusOf(args[at])
+    if (status) tracer.contract.replies.push({ status })
+    return unknown
+  }
+
 /** What both the request itself and the facades for it can do. */
 const reads: Record<string, Native> = {
   ...each('all except input get post json', input),
@@ -564,11 +585,8 @@ export const handlerCalls: Record<string, Native> = {
     }) as Native),
     cookie: ({ self }) => self,
   }),
-  ...each('abort abort_if abort_unless', (({ tracer, args }) => {
-    const status = args.map(statusOf).find(Boolean)
-    if (status) tracer.contract.replies.push({ status })
-    return unknown
-  }) as Native),
+  abort: aborting(0),
+  ...each('abort_if abort_unless', aborting(1)),
   ...each('any.response', (({ self, tracer }) => {
     const created = self && statusesOf(self).at(-1)
     const typed = self?.is === 'object' ? self.type : self?.is === 'instance' ? self.typed : undefined

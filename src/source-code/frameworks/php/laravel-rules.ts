@@ -44,6 +44,8 @@ export type ColumnAt = (table: string | undefined, column: string) => JsonObject
 function rulesIn(value: Value): string[] {
   const one = oneOf(value)
   if (one.is === 'list') return one.items.flatMap(rulesIn)
+  // `array_merge(['max:80'], $more)`
+  if (one.is === 'object' && !one.type) return [...one.members.values(), ...(one.like ?? [])].flatMap(rulesIn)
   if (one.is === 'outside') {
     // `Rule::in(['a', 'b'])`, `Password::min(8)`
     const data = one.data

@@ -1,6 +1,6 @@
 import { listOf, recordOf } from '../../../base/record'
 import { type Mark, type Parameter, returnedIn } from '../../code'
-import type { Native, Tracing } from '../../program/natives'
+import { methodsOf, type Native, type Tracing } from '../../program/natives'
 import {
   allOf,
   itemsOf,
@@ -16,7 +16,7 @@ import {
   type Value,
 } from '../../program/values'
 import { marksRefuse } from '../../sign-in/refusing'
-import { binary, each } from '../../types/basics'
+import { binary, each, integer } from '../../types/basics'
 import { schemasOf } from '../../types/schemas'
 import { answerWith } from '../answered-value'
 import type { Framework } from '../framework'
@@ -278,6 +278,18 @@ const answered =
   () =>
     outside('nextcloud.Response', { data: { status, value: schema, mediaType } satisfies Made })
 
+/** `$this->request->getParam('page')`, whatever part of the request it is in. */
+const parameter: Native = ({ tracer: { contract }, args }) => {
+  const name = plainTextOf(args[0])
+  if (name === undefined) return undefined
+  if (contract.path.members.has(name)) return { is: 'input', input: contract.path.get(name) }
+  const hasBody = /^(?:POST|PUT|PATCH)$/.test(contract.method)
+  return { is: 'input', input: (hasBody ? contract.bodyAs('application/json') : contract.query).get(name) }
+}
+
+/** A service, or what controllers have from their base: `$this->request` */
+const requests = ['IRequest', 'request']
+
 /** Applications for a server of files and groups. */
 export const nextcloud: Framework = {
   style,
@@ -285,7 +297,19 @@ export const nextcloud: Framework = {
   isMarked: true,
   read,
   readAll,
+  members: each('Entity.id', () => shaped(integer)),
   calls: {
+    ...methodsOf(requests, {
+      getParam: parameter,
+      getHeader: ({ tracer, args }) => {
+        const name = plainTextOf(args[0])
+        return name === undefined ? undefined : { is: 'input', input: tracer.contract.header.get(name) }
+      },
+      getUploadedFile: ({ tracer, args }) => {
+        tracer.contract.bodyAs('multipart/form-data').get(plainTextOf(args[0]) ?? 'file').schema = binary
+        return unknown
+      },
+    }),
     DataResponse: made('application/json', true),
     JSONResponse: made('application/json'),
     ...each('TemplateResponse PublicTemplateResponse', answered(shaped({ type: 'string' }), 'text/html')),

@@ -1,7 +1,7 @@
 import type { Guard } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
 import { once } from '../../program/once'
-import { type Located, outside, type Value } from '../../program/values'
+import { type Located, membersOf, outside, plainTextOf, type Value } from '../../program/values'
 import { End, Thrown } from '../../sign-in/anonymous/ends'
 import { errorOf } from '../../sign-in/anonymous/foreign'
 import { judgeHandler } from '../../sign-in/anonymous/judge'
@@ -17,11 +17,12 @@ import {
   unknown,
 } from '../../sign-in/anonymous/things'
 import type { ForeignCall, Handed, Language, Way } from '../../sign-in/anonymous/way'
-import { waysThrough } from '../../sign-in/anonymous/ways'
+import { type Chain, handlers, type Outcomes, waysThrough } from '../../sign-in/anonymous/ways'
 import { foreignGuard } from '../../sign-in/foreign-guards'
 import { signInWithCookie } from '../../sign-in/sign-ins'
 import type { Reading } from '../routes'
 import { laravelLanguage } from './anonymous'
+import { listOfTexts } from './laravel-rules'
 
 // An anonymous request as PSR-7 and PSR-15 hand it to middleware and handlers.
 
@@ -63,7 +64,8 @@ const ownRequest = once(({ program }: Tracing): Located<'type'> | undefined =>
 
 function requestOf(way: Way, { contract, path }: Reading, name: string | undefined): Handed {
   const read = (place: 'header' | 'cookie' | 'query') => (called: string) =>
-    showsWho.test(called) ? way.look(place, called) : unknown
+    showsWho.test(called) && !way.incomplete ? way.look(place, called) : way.read(place, called)
+  const sent = native(() => objectOf({}, (called) => way.read('body', called)))
   const asked = (place: 'header' | 'cookie' | 'query') =>
     native(([called]) =>
       textIn(called) ? read(place)(textIn(called)!) : way.isLast ? unknown : way.look(place, ''),
@@ -85,6 +87,7 @@ function requestOf(way: Way, { contract, path }: Reading, name: string | undefin
       getCookieParam: asked('cookie'),
       getCookieParams: all('cookie'),
       getQueryParams: all('query'),
+      ...(way.incomplete && { getParsedBody: sent, getUploadedFiles: sent }),
       getMethod: seen(plain(contract.method)),
       getUri: native(() => objectOf({ getPath: seen(plain(path)), '...': unknown })),
       // A request is never changed, but nobody looks at the one before.
@@ -146,6 +149,19 @@ function nameOf(one: Value): string {
   return type?.is === 'named' ? lastOf(type.name) : ''
 }
 
+/** `new JwtAuthentication(['path' => '/api', 'ignore' => ['/api/token']])` looks at some addresses alone. */
+function spared({ below }: Way, one: Value): boolean {
+  const isGuard = one.is === 'outside' && /(?:Jwt|HttpBasic)Authentication\(\)$/.test(one.path)
+  const said = isGuard ? membersOf(one.args?.[0]) : new Map<string, Value>()
+  const isAt = (name: string): boolean | undefined => {
+    const value = said.get(name)
+    if (!value) return undefined
+    const places = [plainTextOf(value) ?? listOfTexts(value)].flat()
+    return places.some((place) => `${below}/`.startsWith(`${place.replace(/\/$/, '')}/`))
+  }
+  return isAt('path') === false || isAt('ignore') === true
+}
+
 /** What the program keeps in its container: `$container->get('key.header')` */
 function keptAs(way: Way, name: string | undefined): Thing | undefined {
   const made = name === undefined ? undefined : servicesOf(way.tracer).get(name)
@@ -178,6 +194,7 @@ function languageOf(): Language {
       return name === '_COOKIE' ? values(way, 'cookie') : undefined
     },
     meet(way, one, next) {
+      if (spared(way, one)) return way.call(next, [])
       const name = nameOf(one)
       // Packages begin a session for whoever comes.
       if (/Session(?:Start)?(?:Middleware)?$/.test(name)) return way.call(next, [])
@@ -189,6 +206,19 @@ function languageOf(): Language {
   }
 }
 
+/** Whom middleware knows by a header, it puts into the session for the handler: nobody signs in with that. */
+function withoutFilled(guard: Guard, ways: Outcomes): Guard {
+  const looks = ways.flatMap(({ way }) =>
+    way.looked.map(({ place }, at) => ({ place, isLast: way.isLast && at >= way.lookedBefore })),
+  )
+  const isFilled =
+    looks.some(({ place, isLast }) => place === 'header' && !isLast) &&
+    looks.every(({ place, isLast }) => place !== 'session' || isLast)
+  const all = [...(guard.by ? [guard.by] : []), ...(guard.or ?? [])]
+  const [by, ...or] = isFilled ? all.filter((one) => one !== usual) : all
+  return by ? { ...guard, by, or } : guard
+}
+
 /**
  * Who may call an operation, by the middleware before it and its handler.
  * @param functions in the order in which a request meets them
@@ -197,12 +227,14 @@ function languageOf(): Language {
 export function guardOfChain(reading: Reading, functions: readonly Value[], name: string | undefined): Guard {
   const { tracer, contract, path }: { tracer: Tracing } & Reading = reading
   const language = languageOf()
-  const ways = waysThrough(tracer, {
+  const chain: Chain = {
     language,
     handOver: (way) => requestOf(way, reading, name),
     asked: { method: contract.method, path },
     functions,
     hasHandler: true,
-  })
-  return judgeHandler(tracer, language, ways)
+  }
+  handlers.set(contract, { ...chain, functions: functions.slice(-1) })
+  const ways = waysThrough(tracer, chain)
+  return withoutFilled(judgeHandler(tracer, language, ways), ways)
 }

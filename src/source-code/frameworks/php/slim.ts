@@ -65,7 +65,9 @@ const response = (data: Made): Value =>
   outside('slim.Response', { data, ...(data.types && { types: data.types }) })
 const madeIn = ({ self }: Call): Made => {
   const made = (self as Outside).data as Made | undefined
-  return { ...made, body: made ? { before: made.body } : {} }
+  // What is written into the first one later belongs to another answer.
+  const value = made && writtenIn(made.body)
+  return { ...made, body: value ? { before: { value } } : {} }
 }
 
 /** What a request or a response of the program's own can do besides: `$request->getView()`. */

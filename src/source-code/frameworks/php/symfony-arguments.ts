@@ -92,11 +92,12 @@ export function argumentFor(reading: Reading, marks: Marks, parameter: Parameter
     return mark.name === 'MapUploadedFile' ? shaped(binary) : instance
   }
   if (meaning?.is === 'foreign' && /Request$/.test(meaning.name)) return outside('symfony.Request')
+  if (parameter.marks.some(({ name }) => name === 'CurrentUser')) return instance
   const variables = variablesIn(route.path)
   if (meaning?.is === 'defined' && variables.length > 0 && isEntity(meaning.code)) {
     const [variable, field] = mappedIn(marks, parameter) ?? []
     // `#[VarName('name')] User $user`: a class of the program finds it, by whatever that is.
-    const own = parameter.marks.find(({ name }) => !/^(?:MapEntity|CurrentUser)$/.test(name))
+    const own = parameter.marks.find(({ name }) => name !== 'MapEntity')
     const said = own && plainTextOf(marks.value(own))
     if (said && variables.includes(said)) {
       contract.replies.push({ status: '404' })

@@ -17,6 +17,7 @@ import {
 } from '../../program/values'
 import { binary, boolean, each, format, integer, number, string } from '../../types/basics'
 import { schemasOf, withoutNull } from '../../types/schemas'
+import { classOf } from '../marks'
 import { isAlwaysChecked, type Part, partsOf } from './symfony-parts'
 
 // What a type of a form asks for: `$builder->add('name', TextType::class)`.
@@ -200,10 +201,13 @@ const add: Native = ({ tracer, self, args }) => {
   const field = inner ? schemaOf(inner) : fieldOf(tracer, args[1], options, part)
   if (!field || isTrue(options.get('disabled'))) return self
   fields.properties[name] = field
-  const rules = options.get('constraints')
+  // What is typed twice has its rules with the first field.
+  const rules = [options, membersOf(options.get('first_options')), membersOf(options.get('options'))].flatMap(
+    (one) => one.get('constraints') ?? [],
+  )
   const isNeeded =
     isTrue(options.get('required')) ||
-    [...(rules ? [rules] : []), ...itemsOf(rules ?? unknown)].some((one) => wantsSome(tracer, one)) ||
+    rules.flatMap((one) => [one, ...itemsOf(one)]).some((one) => wantsSome(tracer, one)) ||
     // A box that isn't ticked says no.
     (part !== undefined &&
       field.type !== 'boolean' &&
@@ -278,9 +282,13 @@ export function withToken(
 }
 
 /** `data_class` names what a form fills: its own rules hold for what is sent. */
-function partsFilled(tracer: Tracing, form: Located<'type'>): Fields['parts'] {
-  const filled = oneOf(optionsOf(tracer, form).get('data_class'))
-  return new Map(filled.is === 'type' ? partsOf(tracer, filled).map((one) => [one.name, one]) : [])
+const partsFilled = (tracer: Tracing, form: Located<'type'>): Fields['parts'] =>
+  partsIn(tracer, optionsOf(tracer, form).get('data_class'))
+
+/** The properties of a thing that a form fills, or of its class. */
+export function partsIn(tracer: Tracing, filled: Value | undefined): Fields['parts'] {
+  const type = classOf(tracer, filled)
+  return new Map(type ? partsOf(tracer, type).map((one) => [one.name, one]) : [])
 }
 
 /** The method of a type of forms, or of one that it builds on. */

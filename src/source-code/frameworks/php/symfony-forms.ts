@@ -4,6 +4,7 @@ import { methodsOf, type Native, type Tracing } from '../../program/natives'
 import type { Program } from '../../program/program'
 import {
   decided,
+  type Input,
   isFalse,
   type Located,
   membersOf,
@@ -25,6 +26,7 @@ import {
   formOf,
   holdsFile,
   noFields,
+  partsIn,
   prefixOf,
   schemaOf,
   withToken,
@@ -46,21 +48,39 @@ interface Building extends Fields {
 /** `$this->createFormBuilder()->add('name', TextType::class)->getForm()` */
 const building =
   (at: number): Native =>
-  ({ args }) => {
+  ({ args, tracer }) => {
     const type = oneOf(args[at])
     const own = type.is === 'type' ? type : undefined
     const name = at > 0 ? plainTextOf(args[0]) : own ? undefined : 'form'
-    const data: Building = { ...noFields(), type: own, name }
+    // `$this->createFormBuilder($order)` fills what it is given.
+    const parts = partsIn(tracer, own ? args[at + 1] : type)
+    const data: Building = { ...noFields(parts), type: own, name }
     return outside(builder, { args, data })
   }
+
+/** A search reads its fields from the address, under its name if it has one. */
+function search(tracer: Tracing, form: Value | undefined): void {
+  const { method, query } = tracer.contract
+  if (method !== 'GET') return
+  const made = madeOf(tracer, form)
+  if (made) lookFor(tracer, made, made.name ? query.get(made.name) : query)
+  else query.isPassedOn = true
+}
+
+function lookFor(tracer: Tracing, { schema }: Made, sent: Input): void {
+  const schemas = schemasOf(tracer)
+  const { properties, ...rest } = schemas.resolved(schema)
+  for (const [name, one] of Object.entries(recordOf(properties))) sent.get(name).schema = recordOf(one)
+  sent.isPassedOn ||= rest['x-discovery-incomplete'] !== undefined || !properties
+}
 
 /** A page with a form takes what is sent from it at its own address. */
 const handleRequest: Native = ({ tracer, self, args }) => {
   const { contract, program } = tracer
   const request = oneOf(args[0])
-  if (request.is !== 'outside' || request.path !== 'symfony.Request' || isSearch(program, self))
-    return unknown
-  if (contract.method === 'GET') contract.showsForm = true
+  if (request.is !== 'outside' || request.path !== 'symfony.Request') return unknown
+  if (isSearch(program, self)) search(tracer, self)
+  else if (contract.method === 'GET') contract.showsForm = true
   else {
     const made = madeOf(tracer, self)
     const whole = made?.schema ?? {}
@@ -97,8 +117,16 @@ const isSent: Native = ({ tracer: { contract, program }, self }) => {
 const submit: Native = ({ tracer, self, args }) => {
   submitted.add(oneOf(self))
   const sent = oneOf(args[0])
-  const whole = (sent.is === 'input' && madeOf(tracer, self)?.schema) || {}
-  const schema = isFalse(args[1]) ? schemasOf(tracer).partial(whole) : whole
+  const made = sent.is === 'input' ? madeOf(tracer, self) : undefined
+  if (sent.is === 'input' && (!made || sent.input === tracer.contract.query)) {
+    if (made) lookFor(tracer, made, sent.input)
+    else sent.input.isPassedOn = true
+    return self
+  }
+  const whole = isFalse(args[1]) ? schemasOf(tracer).partial(made?.schema ?? {}) : (made?.schema ?? {})
+  // A page sends the form under its name, with a token; programs send the fields alone.
+  const isOfPage = made && sent.is === 'input' && sent.input.isPart
+  const schema = isOfPage ? withToken(tracer, whole, made.type, made.options) : whole
   if (sent.is === 'input' && Object.keys(schema).length > 0) sent.input.schema = schema
   return self
 }
@@ -161,7 +189,8 @@ function isSearch(program: Program, form: Value | undefined): boolean {
 export const formCalls: Record<string, Native> = {
   ...formFields,
   ...each('createForm AbstractController.createForm FormFactoryInterface.create', made('createForm')),
-  'FormFactoryInterface.createNamed': made('createNamed'),
+  // Also of `$this->container->get('form.factory')`.
+  ...each('FormFactoryInterface.createNamed any.createNamed', made('createNamed')),
   ...each(
     'createFormBuilder AbstractController.createFormBuilder FormFactoryInterface.createBuilder',
     building(0),

@@ -53,7 +53,7 @@ function ownParts(tracer: Tracing, { code, module }: Entity): Part[] {
     const alike = code.methods.filter((one) => field && one.name === name && isOpen(one))
     const own = [...(accessors.get(name) ?? []), ...alike]
     const isSetter = (one: FunctionCode) => one.name.startsWith('set')
-    const getter = own.find((one) => !isSetter(one))
+    const getter = own.find((one) => one.name.startsWith('get')) ?? own.find((one) => !isSetter(one))
     const made = maker.find((one) => one.name === name)
     const isPublic = field !== undefined && isOpen(field)
     const [taken] = own.find(isSetter)?.parameters ?? []

@@ -48,8 +48,11 @@ const all: Native = ({ self, args }) => {
   const [one, name] = [oneOf(self), plainTextOf(args[0])]
   if (one.is !== 'input' || name === undefined) return self
   const input = one.input.get(name)
-  // `?ids[]=1&ids[]=2`
-  if (!input.isSaid) input.schema = one.input.usual === texts ? { type: 'array', items: texts } : undefined
+  // `?ids[]=1&ids[]=2`, unless the program asks for its members by name
+  if (input.schema === texts) {
+    input.schema = undefined
+    input.any.schema = texts
+  }
   return { is: 'input', input }
 }
 

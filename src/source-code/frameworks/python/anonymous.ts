@@ -39,7 +39,7 @@ import {
   unknown,
 } from '../../sign-in/anonymous/things'
 import type { ForeignCall, Handed, HandsOver, Language, Way } from '../../sign-in/anonymous/way'
-import { type Chain, decorated, handlers, type Outcomes, waysThrough } from '../../sign-in/anonymous/ways'
+import { beside, type Chain, handlers, type Outcomes, waysThrough } from '../../sign-in/anonymous/ways'
 import { refusal } from '../../sign-in/refusing'
 import { signInBy, signInIn } from '../../sign-in/sign-ins'
 import { sourceOf } from '../handler-code'
@@ -155,7 +155,13 @@ export function answererOf(tracer: Tracing, one: Located<'function'>, given: Fac
 /** What decorators refuse, no request can do without either: `@param_required('code')`. */
 export function noteAround({ contract }: Tracing, around: Located<'function'>): void {
   const chain = handlers.get(contract)
-  if (chain) decorated.set(contract, { ...chain, functions: [around] })
+  if (chain) beside.set(contract, [...(beside.get(contract) ?? []), { ...chain, functions: [around] }])
+}
+
+/** The same for what a handler depends on, and what that is given. */
+export function noteBeside(tracer: Tracing, one: Located<'function'>, given: Facts): void {
+  const chain = chainOf(tracer, one, (way) => requestFor(way, given, passesOn), false)
+  beside.set(tracer.contract, [...(beside.get(tracer.contract) ?? []), chain])
 }
 
 function mayAskElsewhere(tracer: Tracing, ways: Outcomes): boolean {
@@ -224,6 +230,8 @@ function requestFor(way: Way, given: Facts, answers: Answers): Handed {
   const thingOf = (fact: Fact | undefined): Thing | undefined => {
     if (fact === 'visitor') return visitorOf(way)
     if (typeof fact === 'function') return fact(way)
+    // Somebody who has signed in shows what is asked for.
+    if (way.incomplete && fact === missing) return something
     return typeof fact === 'string' ? request : fact
   }
   return {

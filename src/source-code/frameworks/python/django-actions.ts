@@ -99,7 +99,7 @@ function actAsUsual(
 ): void {
   const { contract } = reading
   const one = serializerOf(reading, view, action)
-  const schema = takesThing.test(action) ? severalOf(reading, view, one) : one
+  const schema = action === 'create' ? severalOf(reading, view, one) : one
   // What it finds things by may stand in the query.
   if ((!own || isAlsoUsual) && contract.method === 'GET') {
     const asked = methodNamed(reading.tracer, view, 'get_queryset')

@@ -59,11 +59,16 @@ const isOnlyForTheirs = /validated/
 const raises = (tracer: Tracing, { code, scope }: Located<'function'>): boolean =>
   /^[ \t]*raise\b/m.test(sourceOf(tracer, scope.module, code))
 
+/** What its own method reads of a request. */
+export function readByClass(tracer: Tracing, value: Value): SignIn | undefined {
+  const one = oneOf(value)
+  const by = one.is === 'type' ? askedOf(tracer, one)?.guard.by : undefined
+  return by === ofVisitor ? undefined : by
+}
+
 /** How they show who they are, as the code of the class says. */
 export function signInOfClass(tracer: Tracing, value: Value): SignIn | undefined {
   const one = oneOf(value)
-  const by = one.is === 'type' ? askedOf(tracer, one)?.guard.by : undefined
-  if (by && by !== ofVisitor) return by
   const source = one.is === 'type' ? sourceOf(tracer, one.module, one.code) : ''
   const parameter = /headers|META/.test(source) ? undefined : inQuery.exec(source)?.[1]
   return parameter ? signInWithQuery(parameter) : signInIn(source)

@@ -22,7 +22,7 @@ import { signInWithCookie, signInWithHeader } from '../../sign-in/sign-ins'
 import { methodNamed } from '../marks'
 import type { Reading } from '../routes'
 import { answererOf, guardOf, noteAnswerer, outcomeOf } from './anonymous'
-import { classNamed, signInOfClass, withoutCredentials } from './django-authentication'
+import { classNamed, readByClass, signInOfClass, withoutCredentials } from './django-authentication'
 import {
   attribute,
   basesOf,
@@ -231,7 +231,8 @@ function keysOf(tracer: Tracing, rules: readonly Value[]): SignIn[] {
   const keys = rules.map((rule) => {
     const asks = rule.is === 'type' ? methodNamed(tracer, rule, 'has_permission') : undefined
     const by = asks && outcomeOf(tracer, asks).guard.by
-    return by === ofVisitor ? undefined : by
+    // `request.auth` is what authentication classes have found.
+    return by?.scheme.type === 'apiKey' && by.scheme.name !== token.scheme.name ? by : undefined
   })
   return keys.every(Boolean) ? keys.flatMap((one) => one ?? []) : []
 }
@@ -247,13 +248,15 @@ const token: SignIn = {
 /** How a request shows who sends it, for a class of these: any of them is enough. */
 function signInBy(tracer: Tracing, way: Value): SignIn | undefined {
   const names = [nameOf(way), ...(way.is === 'type' ? basesOf(tracer, way) : [])].join()
+  const own = readByClass(tracer, way)
+  if (own?.scheme.type === 'apiKey' && own.scheme.name !== token.scheme.name) return own
   if (sendsBearer(tracer, way)) return bearer
   // `Authorization: JWT …`, or wherever a class of the program's own looks for it
   if (/JSONWebToken/.test(names)) return signInOfClass(tracer, way) ?? token
   if (/JWT|Bearer|OAuth2/.test(names)) return wordOfToken(tracer, names)
   if (/TokenAuthentication/.test(names)) return token
   if (/BasicAuth/.test(names)) return basic
-  return /Session/.test(names) ? session : signInOfClass(tracer, way)
+  return /Session/.test(names) ? session : (own ?? signInOfClass(tracer, way))
 }
 
 /** `SIMPLE_JWT = {'AUTH_HEADER_TYPES': ('JWT',), 'AUTH_HEADER_NAME': 'HTTP_X_ACCESS'}` */

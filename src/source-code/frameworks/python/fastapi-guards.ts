@@ -1,4 +1,4 @@
-import type { Parameter } from '../../code'
+import type { Expression, Parameter } from '../../code'
 import type { SignIn } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
 import { once } from '../../program/once'
@@ -14,12 +14,13 @@ import {
   typedIn,
   type Value,
 } from '../../program/values'
-import { missing } from '../../sign-in/anonymous/things'
+import { missing, plain, unknown } from '../../sign-in/anonymous/things'
 import { foreignGuard } from '../../sign-in/foreign-guards'
 import { signInBy, signInIn, signInWithCookie, signInWithHeader } from '../../sign-in/sign-ins'
+import { namedArgument } from '../../types/basics'
 import { showAddress } from '../addresses-seen'
 import type { Reading } from '../routes'
-import { answererOf, type Fact, type Facts, outcomeOf } from './anonymous'
+import { answererOf, type Fact, type Facts, noteBeside, outcomeOf } from './anonymous'
 import {
   aboveOf,
   askedBy,
@@ -124,6 +125,7 @@ function meet(reading: Reading, value: Value, typed?: Typed, of?: Parameter): Fa
   const before = contract.guards.length
   const facts = factsFor(reading, askedBy(to.code), to.scope, true)
   const { guard, gives } = outcomeOf(reading.tracer, to, facts)
+  if (facts.size > 0) noteBeside(reading.tracer, to, facts)
   // A scheme of the framework says more than what is read besides; of several that only look, any is enough.
   const schemes = contract.guards.slice(before).filter((one) => one.by)
   const [named, ...or] = schemes.some(({ does }) => does === 'asks')
@@ -175,9 +177,27 @@ function factsFor(
       const isRequired = source.args[0]?.value.is === 'other' || (source.args.length === 0 && !one.optional)
       contract.guards.push({ does: isRequired && one.type?.is !== 'nullable' ? 'asks' : 'passes', by })
       facts.set(one.name, missing)
+    } else if (isNoneAtFirst(one.value)) {
+      const place = placeNames[source?.name ?? 'Query']
+      const name = (source && plainTextOf(oneOf(aliasOf(reading, source)))) ?? one.name
+      const sent = place === 'header' ? name.replaceAll('_', '-') : name
+      const usual = source ? unknown : plain(null)
+      if (place) facts.set(one.name, (way) => (way.incomplete ? way.read(place, sent) : usual))
     }
   }
   return facts
+}
+
+const placeNames: Record<string, 'query' | 'header' | 'cookie' | undefined> = {
+  Query: 'query',
+  Header: 'header',
+  Cookie: 'cookie',
+}
+
+/** `name: str | None = None`, `name: str = Query(None)`: the code may want it all the same. */
+export function isNoneAtFirst(value: Expression | undefined): boolean {
+  const said = value?.is === 'call' ? (namedArgument(value.args, 'default') ?? value.args[0]?.value) : value
+  return said?.is === 'constant' && said.value === null
 }
 
 const places: Record<string, ((name: string) => SignIn) | undefined> = {

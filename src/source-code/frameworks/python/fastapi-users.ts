@@ -4,6 +4,7 @@ import { type Knowledge, methodsOf, type Native, type Tracing } from '../../prog
 import { isTrue, itemsOf, oneOf, outside, type Typed, unknown, type Value } from '../../program/values'
 import { signInBy, signInWithCookie, strongest } from '../../sign-in/sign-ins'
 import { boolean, each, format, integer, string } from '../../types/basics'
+import { withGiven } from '../../types/given'
 import { schemasOf } from '../../types/schemas'
 import type { braces } from '../path-styles'
 import { type Reading, Routers, routerValue } from '../routes'
@@ -167,7 +168,7 @@ const userWith =
     return {
       type: 'object',
       properties: { ...all, ...switches },
-      ...(isWhole && { required: Object.keys(all) }),
+      ...(isWhole && { required: Object.keys({ ...all, ...switches }), ...withGiven(Object.keys(switches)) }),
     }
   }
 

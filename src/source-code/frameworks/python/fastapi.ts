@@ -40,7 +40,7 @@ import { replyToErrors } from '../replies'
 import { type Reading, type Router, Routers, routerIn, routerValue, routerWith } from '../routes'
 import { statusOf } from '../status'
 import { askedBy, calledOf, dependedOn, parametersOf, scopeOf, sourceOf } from './fastapi-dependencies'
-import { aliasOf, noteGuards } from './fastapi-guards'
+import { aliasOf, isNoneAtFirst, noteGuards } from './fastapi-guards'
 import { askForPage, pageIn, paginationCalls } from './fastapi-pagination'
 import {
   ownMediaType,
@@ -352,7 +352,9 @@ function argumentFor(reading: Reading, parameter: Parameter, scope: Scope, bodie
   if (isHidden && isOptional) return typed ? tracer.instance(typed) : unknown
   const isAsWritten = source?.args.some((one) => one.name === 'convert_underscores')
   const called = place === contract.header && !alias && !isAsWritten ? name.replaceAll('_', '-') : name
-  return note(place.get(called), { ...sentFor(withoutNull(schema)), ...limits }, !isOptional)
+  const noted = place.get(called)
+  noted.isTested ||= isNoneAtFirst(parameter.value)
+  return note(noted, { ...sentFor(withoutNull(schema)), ...limits }, !isOptional)
 }
 
 /** A model, several of them, or one of several. */

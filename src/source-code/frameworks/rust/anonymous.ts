@@ -296,7 +296,7 @@ function fits(walk: Walk, names: Names, pattern: Syntax | undefined, thing: Thin
         const fitsInner = fits(walk, names, inner, thing.of ?? unsure)
         return isBad ? false : thing.of ? fitsInner : undefined
       }
-      fits(walk, names, inner, isError(thing) ? thing : unsure)
+      fits(walk, names, inner, isError(thing) || thing.fields?.has('?') ? thing : unsure)
       return isError(thing) ? true : thing.of ? false : undefined
     }
     case 'identifier':
@@ -471,13 +471,17 @@ function matched(walk: Walk, names: Names, thing: Thing, arms: readonly Syntax[]
   for (const arm of arms) {
     if (arm.type !== 'match_arm') continue
     const pattern = arm.get('pattern')
-    const isFitting = fits(walk, new Map(names), pattern?.children[0], thing)
-    if (isFitting === false) continue
+    const test = pattern?.get('condition')
+    const own: Names = new Map(names)
+    const isOfKind = fits(walk, own, pattern?.children[0], thing)
+    const isMeant = test && isOfKind !== false ? holds(walk, own, test) : true
+    if (isOfKind === false || isMeant === false) continue
+    const isFitting = isMeant && isOfKind
     ways.push((own) => {
       fits(walk, own, pattern?.children[0], thing)
       return evaluate(walk, own, arm.get('value'))
     })
-    if (isFitting === true && !pattern?.get('condition')) break
+    if (isFitting === true) break
   }
   return ways.length === 1 ? ways[0]!(names) : oneWayOf(walk, names, ways)
 }
@@ -773,7 +777,7 @@ function method(walk: Walk, names: Names, to: Syntax, types: string, args: reado
     walk.clues.isRouteUnread = true
   const found = thing.type && oneOf(walk.tracer.member(thing.type, name, walk.code.scope.module))
   if (found?.is === 'function' && found.code.name === name) return resultOf(walk, found, given, thing)
-  if (/^(?:clone|into_inner|as_ref|as_str|to_string|to_owned|borrow)$/.test(name)) return thing
+  if (/^(?:clone|into_inner|into_response|as_ref|as_str|to_string|to_owned|borrow)$/.test(name)) return thing
   // `workers.dispatch(request, next)` may refuse the request itself.
   if (given.some(({ is }) => is === 'request') && args.some(({ text }) => text === 'next'))
     walk.clues.isShown = true

@@ -138,7 +138,14 @@ const nameSession: Native = ({ tracer, self, args }) => {
   if (name && self?.is === 'outside' && /session/i.test(self.path)) sessionName.set(tracer, name)
   return self
 }
+/** `login_required!(Backend, login_url = "/login")` of axum-login, whose users have a session. */
+const sessionLayer = 'session layer'
+
 export const rustSessions: Knowledge['calls'] = {
+  ...each(
+    'login_required! axum_login.login_required! permission_required! axum_login.permission_required!',
+    () => outside(sessionLayer, { data: true }),
+  ),
   ...each('any.cookie_name any.with_name', nameSession),
   // `let (layer, handle) = PrometheusMetricLayer::pair();`
   ...each('axum_prometheus.PrometheusMetricLayer.pair any.build_pair', () =>
@@ -232,6 +239,8 @@ function layerOf(tracer: Tracing, value: Value, path: string): Guard | undefined
   if (value.is === 'outside') {
     if (value.path === 'sign-in')
       return { does: 'asks', by: signInBy(value.data as 'bearerAuth' | 'basicAuth') }
+    if (value.path === sessionLayer)
+      return { does: 'asks', by: signInWithCookie(sessionName.in(tracer) ?? 'id') }
     if (value.path === 'route guard') return { does: 'asks', by: signInWithHeader(value.data as string) }
     if (/jwt|header\w*\.bearer\b/i.test(value.path)) return { does: 'asks', by: signInBy('bearerAuth') }
     return /header\w*\.basic\b/i.test(value.path) ? { does: 'asks', by: signInBy('basicAuth') } : undefined

@@ -39,3 +39,16 @@ export function isInReach(program: Program, from: string, path: string): boolean
   const reach = builtOf(projectsIn(program), own)
   return reach.size === 1 || other === '' || reach.has(other)
 }
+
+/** What stands in the same project comes first, then what that is built of. */
+export function nearestFirst<File extends { path: string }>(
+  program: Program,
+  from: string,
+  all: readonly File[],
+): readonly File[] {
+  if (all.length < 2) return all
+  const own = projectAround(program, from)
+  const far = ({ path }: File) =>
+    projectAround(program, path) === own ? 0 : isInReach(program, from, path) ? 1 : 2
+  return all.toSorted((one, other) => far(one) - far(other))
+}

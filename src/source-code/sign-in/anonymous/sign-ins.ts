@@ -11,7 +11,7 @@ import { order, signInBy, signInIn, signInWithCookie, signInWithHeader, signInWi
 import type { Language, Looked, Way } from './way'
 import type { Outcome } from './ways'
 
-const scheme = /bearer|\b(?:jwt|jsonwebtoken)\b|["'`/^]basic\b|\bbasic[ _-]?auth/i
+const scheme = /bearer|(?<![a-z])jwt|jsonwebtoken|["'`/^]basic\b|\bbasic[ _-]?auth/i
 
 /** `header.split(' ')[1]`: what stands before a token is its scheme, mostly this one. */
 const takesScheme = /\.split\((['"]) \1\)/

@@ -95,8 +95,9 @@ export class Walk extends Way {
     return this.obey(foreignGuard(one), next)
   }
 
-  obey({ does, by }: Guard, next: Thing): Thing {
+  obey({ does, by, or = [] }: Guard, next: Thing): Thing {
     this.foreign ??= by
+    this.signIns.push(...or)
     if (does === 'asks' && !this.incomplete) {
       this.miss()
       this.isShown ||= !by

@@ -37,8 +37,8 @@ export interface Chain {
 
 /** What answers each operation, without the middleware that stands before several. */
 export const handlers = new WeakMap<Contract, Chain>()
-/** What its decorators do around a handler that would answer at once. */
-export const decorated = new WeakMap<Contract, Chain>()
+/** What its decorators do around a handler that would answer at once, and what it depends on. */
+export const beside = new WeakMap<Contract, Chain[]>()
 
 export interface Outcome {
   how: End['how']

@@ -80,7 +80,7 @@ export function requestOf(way: Way, { method, path }: Asked): Of<'object'> {
     return isOfSender || /^(?:passport|uid|id)$/.test(name) ? way.look('session', name) : unknown
   })
   const cookies = objectOf({}, (name) =>
-    isOfPeople.test(name) || /sid$/i.test(name) ? way.look('cookie', name) : unknown,
+    isOfPeople.test(name) || /(?:sid|uid)$/i.test(name) ? way.look('cookie', name) : unknown,
   )
   // A token in a handler's body may be for something else, such as a new password.
   const sent = (place: 'query' | 'body') =>

@@ -1,7 +1,8 @@
+import type { SignIn } from '../../../program/contract'
 import { isKnown, membersOf, type Value } from '../../../program/values'
 import { End, Thrown } from '../../../sign-in/anonymous/ends'
 import { noToken } from '../../../sign-in/anonymous/foreign'
-import { native, objectOf, started } from '../../../sign-in/anonymous/things'
+import { native, objectOf, started, unknown } from '../../../sign-in/anonymous/things'
 import type { Asked, Handed, HandsOver, Way } from '../../../sign-in/anonymous/way'
 import { signInBy } from '../../../sign-in/sign-ins'
 import { errorNames, statusNamed } from '../../status'
@@ -11,7 +12,7 @@ import { requestOf, responseOf, returning } from './express-request'
 
 /** @param config what the route says of itself: `{ config: { isPublic: true } }` */
 export const fastifyRequest =
-  (config: Value | undefined): HandsOver =>
+  (config: Value | undefined, ways: readonly SignIn[] = [signInBy('bearerAuth')]): HandsOver =>
   (way: Way, asked: Asked): Handed => {
     const request = requestOf(way, asked)
     const reads = request.reads!
@@ -28,8 +29,11 @@ export const fastifyRequest =
     }
     request.members.set(
       'jwtVerify',
-      native(() => {
-        way.signIns.push(signInBy('bearerAuth'))
+      native(([options = unknown]) => {
+        // `request.jwtVerify({ onlyCookie: true })`
+        const isByCookie = options.is === 'object' && way.truthOf(way.member(options, 'onlyCookie')) === true
+        const cookies = ways.filter(({ name }) => name === 'cookieAuth')
+        way.signIns.push(...(isByCookie && cookies.length > 0 ? cookies : ways))
         way.miss()
         throw new Thrown(noToken)
       }),

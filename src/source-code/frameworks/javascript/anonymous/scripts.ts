@@ -3,11 +3,13 @@ import {
   findsPerson,
   knowsTokens,
   lenientToken,
+  namedStrategies,
   noteSessionCookie,
   providerSignIn,
   sessionCookie,
   strategyNamed,
 } from '../../../libraries/script-sessions'
+import { waysIn } from '../../../program/contract'
 import { fitting } from '../../../program/fitting-pattern'
 import type { Tracing } from '../../../program/natives'
 import { once } from '../../../program/once'
@@ -32,7 +34,7 @@ import {
 import type { ForeignCall, Language, Way } from '../../../sign-in/anonymous/way'
 import { foreignGuard } from '../../../sign-in/foreign-guards'
 import { isHarmless } from '../../../sign-in/names'
-import { signInBy, signInWithCookie } from '../../../sign-in/sign-ins'
+import { signInWithCookie } from '../../../sign-in/sign-ins'
 import { fitsGlob, matchesGlobs } from './globs'
 import { h3Calls } from './h3-request'
 import { callGuard, inheritedGuard, meetGuard, readMetadata } from './nest-request'
@@ -77,7 +79,7 @@ export const scripts: Language = {
     return webCalls.get(path)?.(way, args)
   },
   meet(way, one, next) {
-    if (one.is === 'outside' && one.path === 'passport.authenticate.named') {
+    if (one.is === 'outside' && one.path === namedStrategies) {
       const names = (one.data as (string | undefined)[]).map((name) => plain(name))
       return way.call(strategy(way, [{ is: 'list', items: names }]), [next])
     }
@@ -87,7 +89,7 @@ export const scripts: Language = {
       if (way.request?.is === 'object') way.request.members.set('user', something)
       return signedIn(way, next)
     }
-    if (one.is === 'outside' && one.path === lenientToken) way.signIns.push(signInBy('bearerAuth'))
+    if (one.is === 'outside' && one.path === lenientToken) way.signIns.push(...waysIn(one.data))
     // `app.use(settings.icon && favicon(settings.icon))`
     const isAway = one.is === 'constant' || isAside(way.tracer, one)
     return meetGuard(way, one, next) ?? (isAway ? way.call(next, []) : undefined)
@@ -116,7 +118,7 @@ export const scripts: Language = {
     // With both tokens and a session cookie, either may have set the user.
     if (knowsTokens(tracer)) {
       const token = cookie ? undefined : strategyNamed(tracer, 'jwt')
-      return token && token !== 'password' ? [token] : []
+      return token && token !== 'password' ? [...token] : []
     }
     return cookie ? [signInWithCookie(cookie)] : undefined
   },
@@ -139,6 +141,11 @@ function call(way: Way, { to, path, args }: ForeignCall): Thing | undefined {
     return way.look('session', 'user')
   }
   if (matchesGlobs.test(path)) return fitsGlob(first, second)
+  // It gives an empty one to whoever hasn't signed in.
+  if (path === 'iron-session.getIronSession') {
+    const idle = native(() => unknown)
+    return objectOf({ save: idle, destroy: idle, updateConfig: idle }, (name) => way.look('session', name))
+  }
   if (findsSession.test(path) && args.every((one) => isOfRequest(way, one)))
     return way.look('session', 'user')
   // `knex('cars').where({ plate: undefined })` is an error.
@@ -280,7 +287,10 @@ function strategy(way: Way, args: readonly Thing[]): Thing {
     const how = names.map((name) => strategyNamed(way.tracer, name))
     const isFirst = how.every((one) => one === 'password')
     if (!isFirst) {
-      way.signIns.push(...how.map((one) => (one === 'password' ? undefined : one)))
+      for (const one of how) way.signIns.push(...(one === 'password' || one.length === 0 ? [undefined] : one))
+      // That strategy lets all others pass.
+      if (names.includes('anonymous')) return way.call(handed.at(-1) ?? unknown, [])
+
       way.miss()
     }
     way.isSigningIn ||= isFirst

@@ -6,7 +6,8 @@ import { judgeHandler } from '../../../sign-in/anonymous/judge'
 import type { HandsOver, Way } from '../../../sign-in/anonymous/way'
 import { type Chain, handlers, waysThrough } from '../../../sign-in/anonymous/ways'
 import { wraps } from '../../../sign-in/names'
-import { followHandlers, guardFor, isExceptional } from '../../follow-handlers'
+import { guardFor, isExceptional } from '../../exceptional-guards'
+import { followHandlers } from '../../follow-handlers'
 import { isBlind, sourceOf } from '../../handler-code'
 import type { Reading } from '../../routes'
 import { keyParameter } from '../../ways-to-sign-in'
@@ -32,13 +33,14 @@ export function followScript(
   contract.variables = templateNames(path)
   const described = [...contract.security]
   const before = guards.flatMap((one, at) => {
-    const all = allOf(followed(one)).flatMap((each) => guardFor(each, path) ?? [])
+    const asked = { path, method: contract.method, below: reading.below[at] ?? path }
+    const all = allOf(followed(one)).flatMap((each) => guardFor(each, asked) ?? [])
     const guard: Value | undefined = all.length > 1 ? { is: 'either', of: all } : all[0]
     return guard ? [{ guard, below: reading.below[at]! }] : []
   })
   const chain = [...before.map(({ guard }) => guard), ...route.handlers]
   const below = before.map((one) => one.below)
-  const guard = whoMayCall({ ...reading, below }, chain, handOver)
+  const { guard, isBlind: isOpen } = whoMayCall({ ...reading, below }, chain, handOver)
   contract.guards.push(guard)
   // `jwt(…).unless({ path })` compares it, too.
   if (guards.some((one) => allOf(one).some(isExceptional))) contract.hangsOnAddress = true
@@ -50,6 +52,13 @@ export function followScript(
     return handed
   }
   followHandlers(reading, again, answer)
+  // What refuses others lets this address pass without a look at who asks.
+  if (isOpen)
+    contract.replies.splice(
+      0,
+      Infinity,
+      ...contract.replies.filter((one) => !(one.isByAddress && /^40[13]$/.test(one.status))),
+    )
   // Whoever sends that header is refused.
   for (const { place, name } of guard.unused ?? [])
     if (place === 'header') contract.header.members.delete(name)
@@ -80,7 +89,11 @@ const partsOfRequest = 'body query params headers cookies file files method url 
 const filled = (path: string) => path.replace(/\{[^}]*\}|:\w+(?:\([^)]*\))?[?*+]?/g, '1')
 
 /** Judges what the middleware and the handler do with an anonymous request. */
-function whoMayCall(reading: Reading, chain: readonly Value[], handOver: HandsOver): Guard {
+function whoMayCall(
+  reading: Reading,
+  chain: readonly Value[],
+  handOver: HandsOver,
+): { guard: Guard; isBlind: boolean } {
   const { tracer, contract, path } = reading
   const before = chain.slice(0, -1).map((one): Value => {
     const of = allOf(one).map((each) => (each.is === 'function' ? asMiddleware(reading, each) : each))
@@ -99,7 +112,15 @@ function whoMayCall(reading: Reading, chain: readonly Value[], handOver: HandsOv
   )
   contract.hangsOnAddress ||= ways.some(({ way }) => way.hasSeenAddress)
   const guard = judgeHandler(tracer, scripts, ways)
-  return guard.does === 'asks' && ways.every(({ way }) => readsLetter(way)) ? { does: 'answers' } : guard
+  const isOfLetter = guard.does === 'asks' && ways.every(({ way }) => readsLetter(way))
+  const isBlind = ways.every(
+    ({ way, how }) =>
+      how !== 'refused' &&
+      !way.isUnsure &&
+      way.missedAfter === undefined &&
+      way.looked.length + way.signIns.length === 0,
+  )
+  return { guard: isOfLetter ? { does: 'answers' } : guard, isBlind }
 }
 
 /** Middleware that wants the token of a letter, such as one for a new password, in the body and nowhere else. */

@@ -1,0 +1,63 @@
+import type { JsonObject } from '../../../base/record'
+import type { Knowledge } from '../../program/natives'
+import { boolean, format, int32, int64, string } from '../../types/basics'
+import { allGiven, orNothing } from '../../types/csharp'
+import { schemasOf } from '../../types/schemas'
+
+// What services of applications give back and take: types of their package that those of a program build on.
+
+const someone = orNothing('string', 'uuid')
+const extra = { extraProperties: { type: 'object', additionalProperties: true } }
+const created = { creationTime: format('date-time'), creatorId: someone }
+const changed = {
+  ...created,
+  lastModificationTime: orNothing('string', 'date-time'),
+  lastModifierId: someone,
+}
+const dropped = {
+  ...changed,
+  isDeleted: boolean,
+  deleterId: someone,
+  deletionTime: orNothing('string', 'date-time'),
+}
+const audits: Record<string, Record<string, JsonObject>> = {
+  '': {},
+  CreationAudited: created,
+  Audited: changed,
+  FullAudited: dropped,
+}
+const root = { ...extra, concurrencyStamp: string }
+
+/** What a thing has beside its key, whose type is named: `FullAuditedEntityDto<Guid>`. */
+const things: Record<string, Record<string, JsonObject>> = Object.fromEntries(
+  Object.entries(audits).flatMap(([name, own]) => [
+    [`${name}EntityDto`, own],
+    [`${name}Entity`, own],
+    [`Extensible${name}EntityDto`, { ...extra, ...own }],
+    [`${name}AggregateRoot`, { ...root, ...own }],
+  ]),
+)
+
+const page = { maxResultCount: int32 }
+const asked: Record<string, Record<string, JsonObject>> = {
+  LimitedResultRequestDto: page,
+  PagedResultRequestDto: { ...page, skipCount: int32 },
+  PagedAndSortedResultRequestDto: { ...page, skipCount: int32, sorting: orNothing('string') },
+}
+
+export const appTypes: Knowledge['types'] = {
+  ...Object.fromEntries(
+    Object.entries(things).map(([name, own]) => [
+      name,
+      (tracer, [type]) => allGiven({ ...(type && { id: schemasOf(tracer).ofType(type) }), ...own }),
+    ]),
+  ),
+  ...Object.fromEntries(Object.entries(asked).map(([name, own]) => [name, () => allGiven(own)])),
+  ListResultDto: (tracer, [type]) =>
+    allGiven({ items: { type: 'array', items: type ? schemasOf(tracer).ofType(type) : {} } }),
+  PagedResultDto: (tracer, [type]) =>
+    allGiven({
+      items: { type: 'array', items: type ? schemasOf(tracer).ofType(type) : {} },
+      totalCount: int64,
+    }),
+}

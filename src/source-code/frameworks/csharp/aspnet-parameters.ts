@@ -1,0 +1,334 @@
+import { type JsonObject, recordOf } from '../../../base/record'
+import type { FunctionCode, Parameter, TypeCode } from '../../code'
+import { formType } from '../../program/contract'
+import type { Meaning } from '../../program/meanings'
+import type { Tracing } from '../../program/natives'
+import { once } from '../../program/once'
+import {
+  type Input,
+  type Located,
+  type Module,
+  outside,
+  plainTextOf,
+  type Typed,
+  texts,
+  unknown,
+  type Value,
+} from '../../program/values'
+import { binary } from '../../types/basics'
+import { csharpName } from '../../types/csharp'
+import { isReference } from '../../types/csharp-references'
+import { askedIn } from '../../types/given'
+import { schemasOf, withoutNull } from '../../types/schemas'
+import { Marks, methodOf } from '../marks'
+import type { Reading } from '../routes'
+import { isStrict, noteAsked, sets } from './aspnet-asked'
+
+// Where ASP.NET takes the parameters of a handler from.
+
+/**
+ * How classes come of which nothing says that: pages get what a form holds, and what has `[ApiController]` a body
+ * whatever the method is. Elsewhere `either` has them in the address or in a body, as the method wants it. Without a
+ * controller, they are services where there is no body.
+ */
+export type Sent = 'form' | 'body' | 'either' | undefined
+
+type Place =
+  | 'path'
+  | 'query'
+  | 'header'
+  | 'body'
+  | 'form'
+  | 'fields'
+  | 'parts'
+  /** A class reads the request itself. */
+  | 'bound'
+  /** The same, out of sight. */
+  | 'unread'
+  | 'raw'
+  | 'nothing'
+
+const provided =
+  /^(?:HttpContext|HttpRequest|HttpResponse|ClaimsPrincipal|CancellationToken|LinkGenerator|ILogger|IMediator|ISender|IMapper|\w*DbContext|I[A-Z]\w*(?:Service|Repository|Store|Manager|Factory|Client|Validator|Handler|Provider))$/
+
+const adds =
+  /\.(?:Try)?Add(?:Keyed)?(?:Singleton|Scoped|Transient|HttpClient|DbContext(?:Pool|Factory)?)(?:<([\w.]+)(?:,\s*([\w.]+))?[^>]*>|\((?:[^(),]+,\s*)?(?:new\s+|typeof\()([\w.]+))/g
+
+/** `services.AddSingleton<CarCache>()`: the program hands these in itself. */
+const services = once(({ program }: Tracing): ReadonlySet<string> => {
+  return new Set(
+    program.paths.flatMap((path) =>
+      path.endsWith('.cs')
+        ? [...program.excerpt(path, 1, Number.POSITIVE_INFINITY).matchAll(adds)].flatMap(([, ...names]) =>
+            names.flatMap((one) => one?.split('.').at(-1) ?? []),
+          )
+        : [],
+    ),
+  )
+})
+
+const sources: Record<string, Place> = {
+  FromRoute: 'path',
+  FromQuery: 'query',
+  FromHeader: 'header',
+  FromForm: 'form',
+  FromBody: 'body',
+  FromServices: 'nothing',
+  FromKeyedServices: 'nothing',
+  BindNever: 'nothing',
+  AsParameters: 'parts',
+}
+
+const staticOf = ({ methods }: TypeCode, name: string): FunctionCode | undefined =>
+  methods.find((one) => one.name === name && one.fixed)
+
+function placeOf(
+  parameter: Parameter,
+  marks: Marks,
+  reading: Reading,
+  schema: JsonObject,
+  module: Module,
+  sent: Sent,
+): { place: Place; name?: string | undefined } {
+  const { marks: own } = parameter
+  const mark = own.find(({ name }) => Object.hasOwn(sources, name))
+  const binder = own.find(({ name }) => name === 'ModelBinder')
+  const name = plainTextOf(marks.named(mark ?? binder, 'Name'))
+  const { method } = reading.contract
+  const whole = recordOf(schemasOf(reading.tracer).resolved(schema))
+  const isPlain = whole.enum !== undefined || /^(?:string|integer|number|boolean)$/.test(`${whole.type}`)
+  const meaning = parameter.type && reading.tracer.meanings.of({ type: parameter.type, module })
+  const code = meaning?.is === 'defined' ? meaning.code : undefined
+  // `static bool TryParse(string text, out Point point)`
+  const isParsed = code !== undefined && staticOf(code, 'TryParse') !== undefined
+  const isComplex = typeof schema.$ref === 'string' && !isPlain && !isParsed
+  // `[ModelBinder(typeof(CommaBinder))] List<int> ids`
+  if (
+    binder?.args.some((one) => one.name !== 'Name') ||
+    code?.marks.some((one) => one.name === 'ModelBinder')
+  )
+    return { place: 'unread' }
+  if (mark) {
+    const place = sources[mark.name]!
+    return { place: place === 'query' && isComplex ? 'fields' : place, name }
+  }
+  const type = parameter.type?.is === 'named' ? parameter.type.name : ''
+  if (new RegExp(`\\{\\**${parameter.name}\\b`, 'i').test(reading.route.path)) return { place: 'path' }
+  if (provided.test(type) || services(reading.tracer).has(type)) return { place: 'nothing' }
+  if (/^(?:Stream|PipeReader)$/.test(type)) return { place: 'raw' }
+  if (JSON.stringify(schema).includes('"format":"binary"')) return { place: 'form' }
+  if (code && staticOf(code, 'BindAsync')) return { place: 'bound' }
+  if (isParsed || (!isComplex && schema.type !== 'array' && schema.type !== 'object'))
+    return { place: isParsed || Object.keys(schema).length > 0 ? 'query' : 'nothing', name }
+  // Services are handed in, too: they are classes that do things and hold no data.
+  const isService = code !== undefined && (code.sort === 'interface' || isDatabase(code))
+  if (isService) return { place: 'nothing' }
+  if (method === 'DELETE' && sent === 'body' && !isLeftOpen(reading.tracer)) return { place: 'body' }
+  if (/^(?:GET|DELETE|HEAD)$/.test(method)) {
+    if (schema.type === 'array') return { place: 'query', name }
+    return { place: sent === undefined ? 'nothing' : 'fields' }
+  }
+  return { place: 'body' }
+}
+
+/** `[ApiController]` says where all parameters come from, unless the program wants to have them from anywhere. */
+const isLeftOpen = sets(/\bSuppressInferBindingSourcesForParameters\s*=\s*true/)
+
+const isDatabase = ({ bases, fields, methods }: TypeCode) =>
+  /DbContext/.test(JSON.stringify(bases)) || (methods.length > 0 && fields.every((one) => one.hidden))
+
+const nameInPath = (path: string, name: string): string =>
+  new RegExp(`\\{\\**(${name})\\b`, 'i').exec(path)?.[1] ?? name
+
+type Defined = Meaning & { is: 'defined' }
+
+/** The fields of a type and of those that it builds on, as parameters. */
+function* partsOf(tracer: Tracing, owner: Defined, depth = 0): Generator<[Parameter, Defined]> {
+  for (const { name, type, marks, optional, fixed, computed } of owner.code.fields) {
+    const part = { name: csharpName(name), marks, ...(type && { type }), ...(optional && { optional }) }
+    if (!fixed && !computed) yield [part, owner]
+  }
+  for (const base of depth < 5 ? tracer.meanings.bases(owner) : []) {
+    const above = tracer.meanings.of(base)
+    if (above.is === 'defined' && above.code.sort === 'class') yield* partsOf(tracer, above, depth + 1)
+  }
+}
+
+/** A part of a type as a parameter of its own. */
+function notePart(reading: Reading, [part, { module, code, bound }]: [Parameter, Defined], sent: Sent): void {
+  argumentFor(reading, new Marks(reading.tracer, module, code), part, { scope: module.scope, bound }, sent)
+}
+
+/** `[FromHeader(Name = "X-Tenant")] public string Tenant { get; set; }` of a controller holds for all that it answers. */
+export function noteOwnParts(reading: Reading, owner: Located<'type'>, sent: Sent): void {
+  const isBound = ({ marks }: Parameter) =>
+    marks.some(
+      ({ name, args }) =>
+        /^From(?:Route|Query|Header)$/.test(name) ||
+        (name === 'BindProperty' &&
+          reading.contract.method === 'GET' &&
+          args.some((one) => one.name === 'SupportsGet')),
+    )
+  for (const one of partsOf(reading.tracer, { ...owner, is: 'defined', bound: new Map() }))
+    if (isBound(one[0])) notePart(reading, one, sent)
+}
+
+/** What a handler gets for a parameter; where that comes from is noted in the contract. */
+export function argumentFor(
+  reading: Reading,
+  marks: Marks,
+  parameter: Parameter,
+  { scope: { module }, bound }: Pick<Located<'function'>, 'scope' | 'bound'>,
+  sent: Sent,
+): Value {
+  const { contract, tracer, route } = reading
+  const schemas = schemasOf(tracer)
+  // `[FromQuery] Filter? filter = null` is read like one that has to come.
+  const type = parameter.type?.is === 'nullable' ? parameter.type.of : parameter.type
+  const typed: Typed | undefined = type && { type, module, bound }
+  const schema = typed ? schemas.ofType(typed) : {}
+  const { place: said, name = parameter.name } = placeOf(parameter, marks, reading, schema, module, sent)
+  const isPage = sent === 'form'
+  const isSent = said === 'body' && isPage && !parameter.marks.some((one) => one.name === 'FromBody')
+  const place = isSent ? 'form' : said
+  const isNullable = parameter.type?.is === 'nullable'
+  const isOptional = parameter.optional || isNullable
+  const instance = typed ? tracer.instance(typed) : unknown
+  const meaning = typed && tracer.meanings.of(typed)
+  const isMet = ({ type, items }: JsonObject, name: string): boolean => {
+    // A missing list or map is read as empty, and controllers read a missing flag as `false` and a number as 0, with which
+    // only keys find nothing.
+    if (type === 'array' || type === 'object') return recordOf(items).format === binary.format
+    if (typed && isReference(tracer, typed)) return !isPage && isStrict(tracer, module) !== false
+    if (sent === undefined || sent === 'either') return true
+    const isChoice = meaning?.is === 'defined' && meaning.code.sort === 'enum'
+    return !isChoice && (!/^(?:boolean|integer|number)$/.test(`${type}`) || /id$/i.test(name))
+  }
+  const note = (input: Input, own = typed ? schemas.inAddress(typed) : schema): Value => {
+    const { type, ...rest } = own
+    const isText = meaning?.is === 'defined' && staticOf(meaning.code, 'TryParse') !== undefined
+    input.schema = isText
+      ? texts
+      : { ...(type !== undefined && { type: Array.isArray(type) ? type[0] : type }), ...rest }
+    const isMarked = parameter.marks.some(({ name }) => /^(?:Bind)?Required$/.test(name))
+    input.required = parameter.optional
+      ? false
+      : isMarked || (!isNullable && isMet(own, name) ? true : undefined)
+    return instance
+  }
+  switch (place) {
+    case 'path':
+      return note(contract.path.get(nameInPath(route.path, name)))
+    case 'query':
+    case 'header':
+      return note(contract[place].get(name))
+    case 'body':
+    case 'form': {
+      const only = namesBound(marks, parameter)
+      const isForm = place === 'form'
+      const fields = JSON.stringify(schemas.resolved(schema))
+      const isPlain = isPage && !fields.includes('"format":"binary"')
+      if (!isForm) contract.bodyRequired = !isOptional
+      const mediaType = isForm ? (isPlain ? formType : 'multipart/form-data') : 'application/json'
+      if (typed && only) contract.bodyAs(mediaType).schema = partOf(schemas.resolved(schema), only)
+      else if (typed && (!isForm || schema.$ref)) contract.bodyAs(mediaType).typed = typed
+      else if (isForm) {
+        // One file makes the whole form one with parts.
+        const hasParts =
+          JSON.stringify(schema).includes('"format":"binary"') ||
+          contract.bodyTypes.has('multipart/form-data')
+        if (hasParts) contract.bodyTypes.clear()
+        note(contract.bodyAs(hasParts ? 'multipart/form-data' : formType).get(name), schema)
+      }
+      return instance
+    }
+    // `[AsParameters] Search search`: each part is a parameter.
+    case 'parts':
+      if (meaning?.is === 'defined') for (const one of partsOf(tracer, meaning)) notePart(reading, one, sent)
+      return instance
+    case 'fields': {
+      if (typed) noteAsked(tracer, typed, sent === 'body')
+      const own = typed ? schemas.asking(schemas.inAddress(typed), typed, contract.needed) : schema
+      noteFields(reading, schemas.resolved(own), partsNamed(tracer, meaning))
+      return instance
+    }
+    // `static ValueTask<Place> BindAsync(HttpContext context)`
+    case 'bound': {
+      const { code, module } = meaning as Defined
+      tracer.call(methodOf(staticOf(code, 'BindAsync')!, code, module), [outside('HttpContext')], module)
+      return instance
+    }
+    case 'unread':
+      contract.gaps.add('query-unknown')
+      return instance
+    case 'raw':
+      contract.bodyAs('application/octet-stream').schema = binary
+      return unknown
+    default:
+      return typed ? instance : unknown
+  }
+}
+
+/** `[Bind("Name,Price")] Car car` takes no more than these. */
+function namesBound(marks: Marks, parameter: Parameter): string[] | undefined {
+  const mark = marks.find(parameter, 'Bind')
+  const said = mark?.args.filter(({ name }) => !name || name === 'Include') ?? []
+  const names = said.flatMap(({ value }) => (value.is === 'text' ? value.value.split(/[,\s]+/) : []))
+  return names.length > 0 ? names.map((one) => csharpName(one)) : undefined
+}
+
+const partOf = (schema: JsonObject, names: readonly string[]): JsonObject => {
+  const required = askedIn(schema).filter((one) => names.includes(`${one}`))
+  const kept = Object.entries(recordOf(schema.properties)).filter(([name]) =>
+    names.includes(csharpName(name)),
+  )
+  return { type: 'object', properties: Object.fromEntries(kept), ...(required.length > 0 && { required }) }
+}
+
+interface Part {
+  name: string
+  isHeader: boolean
+  isNeeded: boolean
+  isLeftOut: boolean
+}
+
+/** `[FromQuery(Name = "page_size")]`, `[BindRequired]` above a property of what a request holds. */
+function partsNamed(tracer: Tracing, meaning: Meaning | undefined): Record<string, Part> {
+  if (meaning?.is !== 'defined') return {}
+  return Object.fromEntries(
+    [...partsOf(tracer, meaning)].reverse().map(([part, { module, code }]): [string, Part] => {
+      const marks = new Marks(tracer, module, code)
+      const mark = marks.find(part, 'FromQuery', 'FromRoute', 'FromHeader', 'BindProperty')
+      const own = {
+        name: plainTextOf(marks.named(mark, 'Name')) ?? part.name,
+        isHeader: mark?.name === 'FromHeader',
+        isNeeded: marks.find(part, 'BindRequired') !== undefined,
+        isLeftOut: marks.find(part, 'BindNever', 'FromServices') !== undefined,
+      }
+      return [part.name, own]
+    }),
+  )
+}
+
+/** @param start names what holds these: `range.least` */
+function noteFields(reading: Reading, schema: JsonObject, parts: Record<string, Part>, start = ''): void {
+  const { contract, tracer } = reading
+  const { path } = reading.route
+  const asked = new Set(askedIn(schema))
+  for (const [own, property] of Object.entries(recordOf(schema.properties))) {
+    const { name = own, isHeader = false, isNeeded = false, isLeftOut = false } = parts[own] ?? {}
+    if (isLeftOut) continue
+    const inner = schemasOf(tracer).resolved(withoutNull(recordOf(property)))
+    if (inner.properties && start.split('.').length < 4) {
+      noteFields(reading, inner, {}, `${start}${name}.`)
+      continue
+    }
+    const inPath = nameInPath(path, name)
+    const isInPath = !start && new RegExp(`\\{\\**${inPath}\\b`).test(path)
+    const { type, ...more } = recordOf(property)
+    const rest = isHeader ? contract.header : contract.query
+    const input: Input = isInPath ? contract.path.get(inPath) : rest.get(start + name)
+    input.schema = { ...(type !== undefined && { type: Array.isArray(type) ? type[0] : type }), ...more }
+    if (isNeeded || (!start && asked.has(own))) input.required = true
+  }
+}

@@ -1,0 +1,171 @@
+import type { JsonObject } from '../../../base/record'
+import type { Call, Native, Property } from '../../program/natives'
+import { isTrue, outside, plainTextOf, unknown, type Value } from '../../program/values'
+import { binary, each } from '../../types/basics'
+import { statusOf } from '../status'
+
+// What handlers of ASP.NET give back to say more than a value: `Ok(car)`, `Results.NotFound()`, `new StatusCodeResult(410)`.
+
+/** What a handler gives back to say more than a value: a status, with or without a body. */
+export interface Result {
+  status: string
+  value?: Value
+  mediaType?: string
+}
+export const resultIn = (value: Value): Result | undefined =>
+  value.is === 'outside' && value.path === 'result' ? (value.data as Result) : undefined
+const result = (data: Result): Value => outside('result', { data })
+
+export const statuses: Record<string, string> = {
+  Ok: '200',
+  Created: '201',
+  CreatedAtAction: '201',
+  CreatedAtRoute: '201',
+  Accepted: '202',
+  AcceptedAtAction: '202',
+  NoContent: '204',
+  BadRequest: '400',
+  ValidationProblem: '400',
+  Unauthorized: '401',
+  Challenge: '401',
+  Forbid: '403',
+  NotFound: '404',
+  Conflict: '409',
+  UnprocessableEntity: '422',
+  Problem: '500',
+  InternalServerError: '500',
+  ...each(
+    'Redirect LocalRedirect RedirectToAction RedirectToRoute RedirectToPage RedirectResult LocalRedirectResult RedirectToActionResult RedirectToRouteResult RedirectToPageResult',
+    '302',
+  ),
+  ...each(
+    'RedirectPermanent LocalRedirectPermanent RedirectToActionPermanent RedirectToRoutePermanent RedirectToPagePermanent',
+    '301',
+  ),
+  ...each(
+    'RedirectPreserveMethod LocalRedirectPreserveMethod RedirectToActionPreserveMethod RedirectToRoutePreserveMethod RedirectToPagePreserveMethod',
+    '307',
+  ),
+}
+
+/** `Results.Redirect(url, permanent: true, preserveMethod: true)`, `new RedirectResult(url, true)` */
+function redirected(status: string, { args, named }: Call): string {
+  const flags = args.filter((one) => one.is === 'constant' && typeof one.value === 'boolean')
+  const isPermanent = isTrue(named.get('permanent') ?? flags[0])
+  const keepsMethod = isTrue(named.get('preserveMethod') ?? flags[1])
+  if (isPermanent) return keepsMethod ? '308' : '301'
+  return keepsMethod ? '307' : status
+}
+
+const problem: JsonObject = {
+  type: 'object',
+  properties: {
+    type: { type: 'string' },
+    title: { type: 'string' },
+    status: { type: 'integer' },
+    detail: { type: 'string' },
+  },
+}
+
+/** What the code says of a result by name: `Json(car, statusCode: 201)`, `new ObjectResult(car) { StatusCode = 201 }`. */
+const said = ({ named }: Call, name: string): Value | undefined =>
+  named.get(name) ?? named.get(name.charAt(0).toUpperCase() + name.slice(1))
+
+/** Where a new thing can be found stands before the thing itself. */
+const bodyOf = (name: string, call: Call): Value | undefined => {
+  const { args } = call
+  const own = said(call, 'value')
+  if (own) return own
+  if (/^Created|^AcceptedAt/.test(name)) return args.length > 1 ? args.at(-1) : undefined
+  if (name === 'Accepted' && args[0]?.is === 'text') return args[1]
+  return /Problem/.test(name)
+    ? { is: 'shaped', schema: problem }
+    : /Redirect|Forbid|Challenge/.test(name)
+      ? undefined
+      : args[0]
+}
+
+const resultOf =
+  (name: string, status: string): Native =>
+  (call) => {
+    const value = bodyOf(name, call)
+    return result({
+      status:
+        statusOf(said(call, 'statusCode')) ?? (name.includes('Redirect') ? redirected(status, call) : status),
+      ...(value && {
+        value,
+        mediaType: /Problem/.test(name) ? 'application/problem+json' : 'application/json',
+      }),
+    })
+  }
+
+const texted =
+  (usual: string): Native =>
+  (call) =>
+    result({
+      status: statusOf(said(call, 'statusCode')) ?? '200',
+      value: { is: 'shaped', schema: { type: 'string' } },
+      mediaType: plainTextOf(said(call, 'contentType') ?? call.args[1]) ?? usual,
+    })
+
+const whole: Native = (call) =>
+  result({
+    status: statusOf(said(call, 'statusCode')) ?? '200',
+    value: said(call, 'value') ?? call.args[0] ?? unknown,
+    mediaType: 'application/json',
+  })
+
+const nothing: Native = () => result({ status: '200' })
+
+export const results: Record<string, Native> = {
+  ...Object.fromEntries(Object.entries(statuses).map(([name, status]) => [name, resultOf(name, status)])),
+  StatusCode: ({ args }) =>
+    result({
+      status: statusOf(args[0]) ?? '200',
+      ...(args[1] && { value: args[1], mediaType: 'application/json' }),
+    }),
+  Json: whole,
+  Text: ({ args }) => result({ status: '200', value: args[0] ?? unknown, mediaType: 'text/plain' }),
+  Content: texted('text/plain'),
+  ServerSentEvents: ({ args }) =>
+    result({ status: '200', value: args[0] ?? unknown, mediaType: 'text/event-stream' }),
+  ...each('View PartialView ViewComponent Page', (() =>
+    result({
+      status: '200',
+      value: { is: 'shaped', schema: { type: 'string' } },
+      mediaType: 'text/html',
+    })) as Native),
+  ...each('File PhysicalFile Stream Bytes', (({ args }) =>
+    result({
+      status: '200',
+      value: { is: 'shaped', schema: binary },
+      mediaType: args.map(plainTextOf).find((one) => one?.includes('/')) ?? 'application/octet-stream',
+    })) as Native),
+}
+
+/** Here the thing itself comes first: `TypedResults.CreatedAtRoute(car, "car", new { car.Id })`. */
+export const typedResults: Record<string, Native> = {
+  ...results,
+  CreatedAtRoute: resultOf('Ok', '201'),
+  AcceptedAtRoute: resultOf('Ok', '202'),
+}
+
+export const emptyResults: Record<string, Property> = each('Results.Empty TypedResults.Empty', () =>
+  result({ status: '200' }),
+)
+
+/** `new ForbidResult()`, `new NotFoundObjectResult(problem)`: what those functions make, made without them. */
+export const madeResults: Record<string, Native> = {
+  ...Object.fromEntries(
+    Object.keys(statuses).flatMap((name) => [
+      [`${name}Result`, results[name]!],
+      [`${name}ObjectResult`, results[name]!],
+    ]),
+  ),
+  ObjectResult: whole,
+  StatusCodeResult: results.StatusCode!,
+  JsonResult: whole,
+  ContentResult: texted('text/plain'),
+  EmptyResult: nothing,
+  ...each('FileStreamResult FileContentResult PhysicalFileResult VirtualFileResult', results.File!),
+}

@@ -1,0 +1,89 @@
+import type { Mark } from '../../code'
+import type { Reply } from '../../program/contract'
+import { methodsOf, type Native, type Property, type Tracing } from '../../program/natives'
+import {
+  allOf,
+  constant,
+  eitherOf,
+  type Module,
+  oneOf,
+  outside,
+  unknown,
+  type Value,
+} from '../../program/values'
+import type { Reading } from '../routes'
+import { type Filter, filterOf } from './aspnet-marks'
+import { OfProgram } from './aspnet-programs'
+import { resultIn } from './aspnet-results'
+
+// Filters of a program's own that put what controllers answer into something else:
+// `context.Result = new ObjectResult(new Answer { Data = result.Value })`.
+
+const given = new OfProgram((): Filter[] => [])
+
+/** `options.Filters.Add<WrapFilter>()` */
+export const noteWrapper = (tracer: Tracing, filter: Filter | undefined): void => {
+  if (filter?.wraps) given.now(tracer).push(filter)
+}
+
+interface Handed {
+  reply: Reply
+  value: Value
+  made: Value[]
+}
+const context = 'aspnet.Answer'
+const result = 'aspnet.Answered'
+const handedTo = (self: Value | undefined): Handed | undefined => {
+  const one = oneOf(self)
+  return one.is === 'outside' ? (one.data as Handed | undefined) : undefined
+}
+
+/** Says of each answer what it is when all filters have seen it. */
+export function noteWrapped({ tracer, contract }: Reading, module: Module, marks: readonly Mark[]): void {
+  const own = marks.flatMap((one) => filterOf(tracer, module, one) ?? [])
+  const filters = [...given.around(tracer, module).flat(), ...own].filter(({ wraps }) => wraps)
+  for (const { wraps } of filters) {
+    for (const reply of contract.replies) {
+      if (!reply.status.startsWith('2') || !reply.mediaType?.includes('json')) continue
+      const value = reply.value ?? (reply.typed ? tracer.instance(reply.typed) : unknown)
+      const data: Handed = { reply, value, made: [] }
+      tracer.limited(3000, () =>
+        tracer.call(wraps!, [outside(context, { data }), outside(`${context}.next`, { data })], module),
+      )
+      const made = data.made.flatMap((one) => resultIn(one) ?? [])
+      const good = made.flatMap(({ status, value }) => (status.startsWith('2') && value ? value : []))
+      // It only refuses some requests: `context.Result = new BadRequestObjectResult(errors)`
+      if (made.length > 0 && good.length === 0) continue
+      delete reply.typed
+      delete reply.schema
+      // What it can't be told to be is unknown.
+      reply.value = good.length > 0 ? eitherOf(good) : unknown
+    }
+  }
+}
+
+const put: Native = ({ self, args: [made] }) => {
+  if (made) handedTo(self)?.made.push(...allOf(made))
+  return undefined
+}
+
+export const wrappers: { calls: Record<string, Native>; members: Record<string, Property> } = {
+  calls: {
+    [`${context}.Result=`]: put,
+    // `var executed = await next();`
+    [`${context}.next`]: ({ data }) => outside(context, { data }),
+    [`${result}.Value=`]: ({ self, args: [value] }) => {
+      const handed = handedTo(self)
+      if (handed && value)
+        handed.made.push(outside('result', { data: { status: handed.reply.status, value } }))
+      return undefined
+    },
+  },
+  members: {
+    [`${context}.Result`]: (self) => outside(result, { data: handedTo(self) }),
+    ...methodsOf<Property>([result], {
+      Value: (self) => handedTo(self)?.value,
+      StatusCode: (self) => constant(Number(handedTo(self)?.reply.status ?? 200)),
+    }),
+  },
+}

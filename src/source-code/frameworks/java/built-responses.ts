@@ -1,0 +1,26 @@
+import { oneOf, outside, textOf, type Value } from '../../program/values'
+
+// What builders of responses have gathered: `ResponseEntity.status(201).body(car)`.
+
+/** What a builder of responses has gathered. */
+export interface Built {
+  status?: string
+  /** It was given one that isn't known. */
+  isUntold?: boolean
+  value?: Value
+}
+
+export const built = (data: Built): Value => outside('response', { data })
+
+export const builtIn = (value: Value | undefined): Built | undefined => {
+  const one = oneOf(value)
+  return one.is === 'outside' && one.path === 'response' ? (one.data as Built) : undefined
+}
+
+/** `"redirect:/cars"` names no page, but where a browser goes on. */
+export const leadsOn = (value: Value | undefined): boolean =>
+  textOf(value)?.startsWith('redirect:') === true || builtIn(value)?.status === '302'
+
+/** What only the running program knows says nothing of it. */
+export const withStatus = (status: string | undefined): Built =>
+  status === undefined ? { isUntold: true } : { status }

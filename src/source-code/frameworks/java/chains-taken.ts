@@ -1,0 +1,79 @@
+import type { Guard, SignIn } from '../../program/contract'
+import type { Reading } from '../routes'
+import { askedOf, type Met, metAt, seenBy } from './filter-outcomes'
+import { standsBefore } from './gateways'
+import type { Asked } from './request-matchers'
+import { type Chain, chainsOf, decided, inAll, taking } from './security-chains'
+import { usualSignIns } from './usual-chain'
+
+// What the chains of Spring Security do with a request: those of a gateway, and then that of the program.
+
+export const withWays = ([by, ...or]: readonly SignIn[]): Pick<Guard, 'by' | 'or'> => (by ? { by, or } : {})
+
+interface Chained {
+  guards: Guard[]
+  /** What the filters do that the program has put into them. */
+  met: Met[]
+  /** A rule names the address, and opens it. */
+  isOpened: boolean
+  isStateless: boolean
+}
+
+/** Samples beside a program show how to build on it. */
+const isSample = /(?:^|\/)(?:samples?|examples?|demos?)\//
+
+export function chainedAt(reading: Reading): Chained {
+  const { tracer, route } = reading
+  const { path: file } = route.module
+  const all = chainsOf(tracer).filter(
+    (one) => seenBy(reading, one.file) && (!isSample.test(one.file) || isSample.test(file)),
+  )
+  const isBefore = (one: Chain) => standsBefore(tracer, one.file, file)
+  const groups = [all.filter(isBefore), all.filter((one) => !isBefore(one))].filter((some) => some.length > 0)
+  const found = groups.map((some) => takenBy(seenBy(reading, some[0]!.file)!, some))
+  const usual = found.length === 0 ? usualSignIns(tracer, file) : undefined
+  if (usual)
+    return { guards: [{ does: 'asks', ...withWays(usual) }], met: [], isOpened: false, isStateless: false }
+  return {
+    guards: found.flatMap((one) => one.guards),
+    met: found.flatMap((one) => one.met),
+    isOpened: found.at(-1)?.isOpened ?? false,
+    isStateless: found.length > 0 && found.every((one) => one.isStateless),
+  }
+}
+
+function takenBy(reading: Reading, some: readonly Chain[]): Chained {
+  const asked = askedOf(reading)
+  const { chains, isSure } = taking(some, asked)
+  const all = chains.map((one) => ({ ...decided(one, asked), isPerhaps: one.isPerhaps }))
+  // What opens everything where no settings choose another chain is for whoever develops the program.
+  const isFallback = (one: (typeof all)[number]) => one.isPerhaps && one.does === 'passes' && !one.isNamed
+  const decisions = all.some((one) => one.does === 'asks') ? all.filter((one) => !isFallback(one)) : all
+  const [does, ...others] = new Set([
+    ...decisions.map((one) => one.does),
+    ...(isSure ? [] : ['passes' as const]),
+  ])
+  noteForgery(reading, chains, asked)
+  const asking = chains.filter((_, at) => all[at]!.does !== 'passes')
+  const ways = inAll(asking.flatMap((one) => (one.ways.length > 0 ? [one.ways] : [])))
+  return {
+    guards: [{ does: others.length > 0 ? 'unknown' : does!, ...withWays(ways) }],
+    met: chains.flatMap(({ filters }) => filters.map((one) => metAt(reading, one))),
+    isOpened: does === 'passes' && decisions.some(({ isNamed }) => isNamed),
+    isStateless: chains.length > 0 && chains.every((one) => one.isStateless),
+  }
+}
+
+/** Unless a program says otherwise, whoever changes something has to send the token that its session has. */
+function noteForgery({ contract }: Reading, chains: readonly Chain[], asked: Asked): void {
+  const isSafe = /^(?:GET|HEAD|OPTIONS)$/.test(contract.method)
+  for (const { forgery, ways } of isSafe ? [] : chains) {
+    const isBearer = ({ name }: SignIn) => name === 'bearerAuth'
+    // A browser can't send tokens for others.
+    const isNeedless = ways.length > 0 && ways.every(isBearer)
+    if (!forgery || isNeedless || forgery.spared.some((one) => one.fits(asked))) continue
+    const input = contract.header.get(forgery.header)
+    input.schema = { type: 'string' }
+    input.required = !forgery.isForSome && !ways.some(isBearer)
+  }
+}
