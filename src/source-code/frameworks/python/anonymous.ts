@@ -386,16 +386,12 @@ export const python: Language = {
   hasBlocks: false,
   isEmptyFalse: true,
   kept(way, path) {
+    // `return self.get_response(request) if self.get_response else None`
+    if (path === 'get_response') return native(() => passOn(way))
     const [, name] = ofPackage.exec(path) ?? []
     return name || /(?:^|\.)request$/.test(path) ? keptAs(way, name ?? 'request') : undefined
   },
-  named: (way, name) =>
-    // `return self.get_response(request) if self.get_response else None`
-    name === 'get_response'
-      ? native(() => passOn(way))
-      : /^(?:request|current_user)$/.test(name)
-        ? keptAs(way, name)
-        : undefined,
+  named: (way, name) => (/^(?:request|current_user)$/.test(name) ? keptAs(way, name) : undefined),
   call,
   around: foreignDecorator,
   secrets,
