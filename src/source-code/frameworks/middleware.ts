@@ -104,7 +104,7 @@ function setRenewedAside({ members, renewed, aside }: Input): void {
   renewed.clear()
 }
 
-const partsOf = ({ isPassedOn, item }: Input) => ({ isPassedOn, item })
+const partsOf = ({ isPassedOn, item, isMap }: Input) => ({ isPassedOn, item, isMap })
 
 const isRefusal = (status: string | undefined) => /^40[13]$/.test(status ?? '')
 const takesBody = ({ method }: Contract) => /^(?:POST|PUT|PATCH)$/.test(method)

@@ -126,6 +126,14 @@ const isOfType: Native = ({ tracer, args: [of, name] }) => {
   )
 }
 
+/** `for (const [name, value] of Object.entries(request.body))` takes what has any names. */
+function anyIn(value: Value | undefined): Value | undefined {
+  const one = oneOf(value)
+  if (one.is !== 'input' || one.input.usual) return undefined
+  one.input.isMap = true
+  return { is: 'input', input: one.input.any }
+}
+
 const collections = Object.fromEntries(
   ['lodash', 'lodash-es', 'underscore'].flatMap((name): [string, Native][] => [
     ...Object.entries({
@@ -254,8 +262,14 @@ export const scriptLibrary: Knowledge = {
       return unknown
     },
     Date: becomes({ type: 'string', format: 'date-time' }),
-    ...each('Object.entries lodash.entries lodash.toPairs', (call: Call) => entriesOf(opened(call))),
-    ...each('Object.values lodash.values', (call: Call) => list([...membersOf(opened(call)).values()])),
+    ...each('Object.entries lodash.entries lodash.toPairs', (call: Call) => {
+      const any = anyIn(opened(call))
+      return any ? list([list([shaped({ type: 'string' }), any])], true) : entriesOf(opened(call))
+    }),
+    ...each('Object.values lodash.values', (call: Call) => {
+      const any = anyIn(opened(call))
+      return any ? list([any], true) : list([...membersOf(opened(call)).values()])
+    }),
     // `Object.fromEntries(url.searchParams)` has all of a query's parameters.
     'Object.fromEntries': ({ args: [of] }) => {
       const pairs = itemsOf(of).map(itemsOf)
@@ -282,7 +296,7 @@ export const scriptLibrary: Knowledge = {
       const of = opened(call)
       const one = oneOf(of)
       // `for (const name in request.body.settings)`
-      if (one.is === 'input' && one.input.isPart && !one.input.usual) {
+      if (one.is === 'input' && !one.input.usual) {
         one.input.isMap = true
         return list([shaped({ type: 'string' })], true)
       }

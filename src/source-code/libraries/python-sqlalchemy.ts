@@ -1,6 +1,14 @@
 import { type JsonObject, listOf, recordOf } from '../../base/record'
 import { named as namedType, type TypeCode } from '../code'
-import { type Call, type Knowledge, methodsOf, type Native, type Property } from '../program/natives'
+import {
+  type Call,
+  type Knowledge,
+  methodsOf,
+  type Native,
+  type Property,
+  type Tracing,
+} from '../program/natives'
+import { once } from '../program/once'
 import { Shape, shapeValue } from '../program/shape'
 import {
   constant,
@@ -20,6 +28,7 @@ import {
   type Value,
 } from '../program/values'
 import { boolean, each, format, integer, number, string } from '../types/basics'
+import { withSent } from '../types/given'
 import { isEmpty } from '../types/left-open'
 import { orNull, schemasOf } from '../types/schemas'
 import { choicesIn } from './python'
@@ -30,7 +39,7 @@ const types: Record<string, JsonObject> = {
   ...each('Integer SmallInteger BigInteger', integer),
   ...each('String Text Unicode UnicodeText VARCHAR CHAR Interval INET', string),
   Boolean: boolean,
-  ...each('Float Numeric DOUBLE', number),
+  ...each('Float Numeric DECIMAL DOUBLE', number),
   // Packages add columns of their own.
   ...each('DateTime TIMESTAMP ArrowType UTCDateTime TZDateTime AwareDateTime', format('date-time')),
   ...each('EmailType URLType PhoneNumberType CountryType LocaleType IPAddressType', string),
@@ -59,9 +68,29 @@ function typeIn(value: Value | undefined): JsonObject | undefined {
   return Object.hasOwn(types, name) ? types[name] : undefined
 }
 
-const column: Native = ({ args, named }) => {
+/** Flask writes an exact number as a text, unless the program has its own way to write one. */
+const writesTexts = once(({ program }: Tracing): boolean => {
+  const texts = program.paths.flatMap((path) =>
+    path.endsWith('.py') ? (program.excerpt(path, 1, Number.POSITIVE_INFINITY) ?? '') : [],
+  )
+  const isOther = /^(?:from|import) (?:fastapi|django|starlette)\b|\bJSON(?:Encoder|Provider)\b/m
+  return texts.some((one) => /^from flask import\b/m.test(one)) && !texts.some((one) => isOther.test(one))
+})
+
+/** `db.Numeric(8, 2)` */
+const isExact = (value: Value | undefined): boolean => {
+  const one = oneOf(value)
+  return one.is === 'outside' && /\b(?:Numeric|DECIMAL)(?:\(\))?$/.test(one.path)
+}
+
+/** `db.Numeric(asdecimal=False)` */
+const numeric: Native = ({ named }) =>
+  outside(isFalse(named.get('asdecimal')) ? 'sqlalchemy.Float' : 'sqlalchemy.Numeric')
+
+const column: Native = ({ args, named, tracer }) => {
   const said = [...args, ...(named.has('type_') ? [named.get('type_')] : [])]
-  const schema = said.map(typeIn).find(Boolean)
+  const isText = said.some(isExact) && writesTexts(tracer)
+  const schema = isText ? withSent(format('decimal'), number) : said.map(typeIn).find(Boolean)
   const isNullable = named.has('nullable') ? isTrue(named.get('nullable')) : !isTrue(named.get('primary_key'))
   // Columns that the database fills may be left out.
   const isOptional =
@@ -148,6 +177,7 @@ const homes = ['sqlalchemy', 'sqlalchemy.orm', 'sqlmodel', 'flask_sqlalchemy.SQL
 
 export const pythonSqlalchemy: Knowledge = {
   calls: {
+    ...each('sqlalchemy.Numeric flask_sqlalchemy.SQLAlchemy().Numeric', numeric),
     ...each('sqlalchemy.Column flask_sqlalchemy.SQLAlchemy().Column', column),
     'sqlalchemy.orm.mapped_column': mappedColumn,
     ...each(

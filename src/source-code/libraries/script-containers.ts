@@ -1,5 +1,5 @@
 import { named } from '../code'
-import type { Call, Knowledge, Native } from '../program/natives'
+import type { Call, Knowledge, Native, Tracing } from '../program/natives'
 import { once } from '../program/once'
 import { type Located, oneOf, outside, plainTextOf, text, unknown, type Value } from '../program/values'
 import { each } from '../types/basics'
@@ -19,6 +19,20 @@ const resolved: Native = ({ tracer, args, types }) => {
 }
 
 const binding: Native = ({ args }) => outside('inversify.Binding', { data: plainTextOf(args[0]) ?? '' })
+
+export const boundTo = (tracer: Tracing, name: Value): Located<'type'> | undefined =>
+  bound(tracer).get(plainTextOf(name) ?? '')
+
+/** `toConstantValue(new SignedIn(tokens))`, `toDynamicValue(() => new SignedIn(tokens))` */
+const madeFor: Native = (call) => {
+  const { tracer, module, args } = call
+  const said = oneOf(args[0])
+  const made = said.is === 'function' ? oneOf(tracer.call(said, [unknown], module)) : said
+  const typed = made.is === 'instance' ? made.typed : made.is === 'object' ? made.type : undefined
+  const meaning = typed && tracer.meanings.of(typed)
+  if (meaning?.is !== 'defined') return call.self
+  return tied({ ...call, args: [{ ...meaning, is: 'type', statics: new Map() }] })
+}
 
 const tied: Native = ({ tracer, self, args }) => {
   const name = oneOf(self)
@@ -40,6 +54,7 @@ export const containerLibrary: Knowledge = {
     [container]: () => outside(container),
     [`${container}.bind`]: binding,
     ...each('inversify.Binding.to inversify.Binding.toSelf', tied),
+    ...each('inversify.Binding.toConstantValue inversify.Binding.toDynamicValue', madeFor),
     ...each('inversify.Binding.inSingletonScope', ({ self }: Call): Value => self ?? unknown),
     ...each('inversify.ContainerModule inversify.AsyncContainerModule', filled),
     // Names that are no texts are told apart by theirs.

@@ -355,7 +355,7 @@ export class Instances {
       if (handed && handed.size <= mostKinds) return eitherOf([...handed.values()])
       const served = this.#served(code, module)
       if (served) return served
-      return { is: 'instance', typed: { type: { is: 'named', name: code.name, of: [] }, module, bound } }
+      return { is: 'instance', typed: { type: this.tracer.program.selfOf(code), module, bound } }
     }
     if (meaning.is === 'foreign') {
       const inner = heldBy(meaning, typed.module.language)

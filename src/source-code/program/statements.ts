@@ -411,6 +411,8 @@ export class Statements {
     const value = this.tracer.evaluate(test, scope)
     const one = oneOf(value)
     this.tracer.contract.doubts(one)
+    // `result.isFailed()`, where it may be one of several results
+    if (value.is === 'either' && scope.module.language === 'javascript' && differ(value.of)) return undefined
     if (one.is === 'constant' && one.isSure) return Boolean(one.value)
     if (value.is === 'text' && value.isSure && scope.module.language === 'javascript')
       return value.text !== ''
@@ -1235,3 +1237,8 @@ function chosenIn(ways: readonly Way[]): Extract<Expression, { is: 'member' }> |
 /** `c.Query("name")` */
 const isRead = (one: Expression): boolean =>
   one.is === 'call' && one.to.is === 'member' && one.args.length === 1 && one.args[0]!.value.is === 'text'
+
+/** Whether some of these say yes, and others no. */
+const differ = (values: readonly Value[]): boolean =>
+  new Set(values.map((one) => (one.is === 'constant' && one.isSure ? Boolean(one.value) : undefined))).size >
+  1

@@ -242,6 +242,7 @@ function guardIn(reading: Reading, handler: Located<'function'>): Guard {
       ({ how, way, value }) =>
         how === 'answered' &&
         (way.taken.length > 0 || way.missedAfter !== undefined) &&
+        way.looked.every(({ place }) => place === 'user') &&
         !way.isShown &&
         !way.isUnsure &&
         !asksToSignIn.test(wordsIn(value)),

@@ -1,8 +1,9 @@
 import { parse as parseJsonc } from 'jsonc-parser'
 import { recordOf } from '../../../base/record'
 import type { FunctionCode, Mark, Parameter, TypeCode } from '../../code'
+import { boundTo } from '../../libraries/script-containers'
 import { foldersAbove, within } from '../../program/links/paths'
-import type { Call, Knowledge, Native, Tracing } from '../../program/natives'
+import { type Call, type Knowledge, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { once } from '../../program/once'
 import {
   itemsOf,
@@ -22,6 +23,7 @@ import { waysThrough } from '../../sign-in/anonymous/ways'
 import { each } from '../../types/basics'
 import { handlersIn } from '../handler-code'
 import { classOf, Marks, methodsOfType } from '../marks'
+import { followMiddleware } from '../middleware'
 import type { PathStyle } from '../path-styles'
 import { joinPaths, type Reading, type Router, Routers } from '../routes'
 import { statusOf } from '../status'
@@ -68,6 +70,19 @@ const starts =
     return args.length > 1 ? args[0] : outside('decorated.App')
   }
 
+/** `return this.json(order, 201)`, `return this.notFound()` */
+const results: Record<string, string> = {
+  json: '200',
+  ok: '200',
+  created: '201',
+  redirect: '302',
+  badRequest: '400',
+  notFound: '404',
+  conflict: '409',
+  internalServerError: '500',
+  statusCode: '200',
+}
+
 export const decoratedCalls = (style: PathStyle): Knowledge['calls'] => ({
   ...each(
     'routing-controllers.createExpressServer routing-controllers.createKoaServer routing-controllers.useExpressServer routing-controllers.useKoaServer',
@@ -78,6 +93,22 @@ export const decoratedCalls = (style: PathStyle): Knowledge['calls'] => ({
     if (/^[45]/.test(statusOf(status) ?? '')) tracer.thrown.push(object([['status', status]]))
     return unknown
   },
+  ...methodsOf(
+    ['inversify-express-utils.BaseHttpController'],
+    Object.fromEntries(
+      Object.entries(results).map(([name, usual]): [string, Native] => [
+        name,
+        ({ tracer, args }) => {
+          const [first, second] = args
+          const isStatus = name === 'statusCode'
+          const value = name === 'created' ? second : isStatus || name === 'redirect' ? undefined : first
+          const status = isStatus ? statusOf(first) : name === 'json' ? (statusOf(second) ?? usual) : usual
+          tracer.contract.reply({ status: status ?? 'default', ...(value && { value }) })
+          return unknown
+        },
+      ]),
+    ),
+  ),
   // `new InversifyExpressServer(container, null, { rootPath: '/api' })`
   'inversify-express-utils.InversifyExpressServer': ({ tracer, args }) => {
     notePlace(tracer, pathIn(membersOf(args[2]).get('rootPath')), undefined)
@@ -248,6 +279,9 @@ function readMethod(reading: Reading, marks: Marks, type: TypeCode, method: Loca
   else noteSignIn(reading, type, code)
   const said = marks.value(marks.find(code, 'HttpCode', 'SuccessResponse', 'Status'))
   followMethod(reading, method, args, { status: statusOf(said) ?? '200' })
+  const given = ['express.Request', 'express.Response', 'express.NextFunction']
+  for (const one of before)
+    followMiddleware(reading, one, undefined, () => given.map((name) => outside(name)))
   if (contract.security.size > 0) contract.gaps.delete('auth-unknown')
 }
 
@@ -264,8 +298,13 @@ function middlewareOf({ tracer }: Reading, marks: Marks, type: TypeCode, code: F
     .flatMap(({ value }) => handlersIn([tracer.evaluate(value, marks.scope)]))
     .filter(({ is }) => is !== 'object')
     .map((one) => {
-      const found = classOf(tracer, one)
-      return found ? tracer.member(tracer.call(found, [], found.module), 'use', found.module) : one
+      // `@httpGet('/', TYPES.SignedIn)` names what a container has there.
+      const found = classOf(tracer, one) ?? boundTo(tracer, one)
+      if (!found) return one
+      const self = tracer.call(found, [], found.module)
+      return ['use', 'handler']
+        .map((name) => tracer.member(self, name, found.module))
+        .reduce((first, other) => (first.is === 'function' ? first : other))
     })
 }
 
