@@ -380,7 +380,15 @@ const needsAll =
   /^(?!String\.)[A-Z]\w*\.(?:valueOf|parse(?:Int|Long|Double|Float|Short|Byte)?|fromString)$|^(?:PageHelper\.(?:startPage|offsetPage)|PageRequest\.of)$/
 const checksToken = /(?:^|\.)(?:parse\w*(?:Claims|Jws|Jwt|Token)|decode\w*|verify\w*|validate\w*)$/i
 
-function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefined {
+/** `import static org.springframework.util.StringUtils.hasText` */
+function withOwner({ module }: Way, path: string): string {
+  const from = path.includes('.') ? undefined : module.code.imports.find(({ local }) => local === path)?.from
+  const owner = from && lastOf(from)
+  return owner && /^[A-Z]/.test(owner) ? `${owner}.${path}` : path
+}
+
+function call(way: Way, { to, path: said, args, self }: ForeignCall): Thing | undefined {
+  const path = self ? said : withOwner(way, said)
   const [first = unknown, second = unknown] = args
   const name = lastOf(path)
   if (/^(?:Optional|Mono)\.empty$/.test(path)) return plain(undefined)

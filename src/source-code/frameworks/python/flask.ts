@@ -99,7 +99,9 @@ const everywhere = once((): Value[] => [])
 const read = (reading: Reading, owner?: Value, inputOf?: (name: string) => Value | undefined) => {
   const { contract, route, tracer } = reading
   noteGuards(reading, owner)
-  const variables = [...route.path.matchAll(/<(?:[\w()=", ]+:)?(\w+)>/g)].map(([, name]) => name!)
+  const variables = [...route.path.matchAll(/<(?:(?:[\w()=", ]+|\w+\((?:"[^"]*"|'[^']*')\)):)?(\w+)>/g)].map(
+    ([, name]) => name!,
+  )
   const said = oneOf(route.handlers.at(-1))
   const handler = said.is === 'function' && owner?.is === 'type' ? methodOf(reading, owner, said) : said
   const names =
