@@ -444,8 +444,10 @@ function call(way: Way, { to, path: said, args, self }: ForeignCall): Thing | un
   const isOfEnum = name === 'valueOf' && self?.is === 'started' && self.value.is === 'type'
   if (way.incomplete && args.some(isMissing) && (isOfEnum || needsAll.test(path))) return demand(way, missing)
   // `Tokens.verify(null)` throws, of whatever package it is.
-  const key = args.find(isMissing)
-  if (key && checksToken.test(path)) return demand(way, key)
+  // Of inputs, that isn't sure: `checker.validateAccess(carId, ownerId)` may do with one of them.
+  const isUnsure = way.incomplete && /(?:^|\.)validate\w*$/.test(path)
+  const key = (way.incomplete ? args.slice(0, 1) : args).find(isMissing)
+  if (key && !isUnsure && checksToken.test(path)) return demand(way, key)
   const isStatic = to !== undefined && /^[A-Z]/.test(path)
   // `ShopException.fail(Answers.NOT_LOGIN)`
   if (isStatic && /(?:Exception|Error)\.(?:fail|raise|throw\w*|cast)$/.test(path)) throw new Thrown(noToken)
