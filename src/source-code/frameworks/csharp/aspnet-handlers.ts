@@ -173,7 +173,19 @@ function noteAnswers(
         delete one.mediaType
       }
   }
-  if (isAnswered || [...said].some((status) => status.startsWith('2'))) return
+  const usual = usualStatus(contract)
+  const isGood = (status: string) => status.startsWith('2')
+  // `[ProducesResponseType(typeof(Car), 201)] public Car Add(Car car)` answers 200, whatever stands above it.
+  const mayBeResult = JSON.stringify(code.returns ?? '').includes('"ActionResult"')
+  const isData = (one: Value) => /^(?:object|instance|list|shaped|text)$/.test(one.is)
+  const isPlain =
+    typed !== undefined &&
+    !said.has(usual) &&
+    allOf(value).every((one) => !resultIn(one) && (!mayBeResult || isData(one)))
+  if (isPlain && !isAnswered)
+    for (const one of contract.replies.filter(({ status }) => said.has(status) && isGood(status)))
+      contract.replies.splice(contract.replies.indexOf(one), 1)
+  else if (isAnswered || [...said].some(isGood)) return
   const rest = allOf(value).filter((one) => !resultIn(one))
   // `() => Resume()` gives back what that does, unless it writes an answer itself.
   const isSilent =
@@ -181,7 +193,6 @@ function noteAnswers(
     !writesItself({ tracer, contract }, code, module)
   const isNothing = inner ? givesNothing(inner) : isSilent
   if (hasWritten(contract) && (isNothing || !inner || isResult)) return
-  const usual = usualStatus(contract)
   if (isNothing) add(usual, {})
   else if (typed) {
     const { type } = typed
