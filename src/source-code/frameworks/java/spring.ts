@@ -200,6 +200,8 @@ function readController(
   const methods = [...methodsOfType(tracer, type, module)]
   const isData = ({ code, scope }: Located<'function'>) => {
     const own = new Marks(tracer, scope.module, type)
+    // `@RestController` says nothing of those that name a page themselves.
+    if (code.returns?.is === 'named' && code.returns.name === 'ModelAndView') return false
     return (
       isApi ||
       own.find(code, 'ResponseBody', 'ResponseStatus') !== undefined ||
