@@ -15,7 +15,8 @@ import { boolean, each, integer, number, string } from '../types/basics'
 
 // Lists and dictionaries of C#, how programs fill them, and what its queries make of them.
 
-const lists = 'List HashSet LinkedList ObservableCollection SortedSet ConcurrentBag ConcurrentQueue'
+const lists =
+  'List HashSet LinkedList Queue Stack Collection ObservableCollection SortedSet ConcurrentBag ConcurrentQueue'
 const maps = 'Dictionary SortedDictionary ConcurrentDictionary SortedList'
 
 /** `new List<Car>()` knows what it will hold; one that says nothing of that leaves it to what is added. */
@@ -125,6 +126,11 @@ const ofType: Native = ({ tracer, types: [type], self }) =>
 
 const same = tested(({ self }) => self)
 
+/** `connection.QueryAsync<Car, Owner, Car>(…)` gives what is named last. */
+const one: Native = ({ tracer, types }) => (types.length > 0 ? tracer.instance(types.at(-1)!) : undefined)
+const listed: Native = ({ tracer, types }) =>
+  types.length > 0 ? list([tracer.instance(types.at(-1)!)], true) : undefined
+
 export const linq: Pick<Knowledge, 'calls' | 'members'> = {
   calls: {
     ...each(lists, madeList),
@@ -159,8 +165,13 @@ export const linq: Pick<Knowledge, 'calls' | 'members'> = {
         tested(() => shaped(boolean)),
       ),
     }),
+    // Of stores whose tables are named by their types, and of what reads rows into these
+    ...each('any.Set any.Query any.QueryAsync any.SqlQuery any.SqlQueryRaw any.GetCollection', listed),
+    ...each(
+      'any.Find any.FindAsync any.Load any.LoadAsync any.QueryFirst any.QueryFirstAsync any.QueryFirstOrDefault any.QueryFirstOrDefaultAsync any.QuerySingle any.QuerySingleAsync any.QuerySingleOrDefault any.QuerySingleOrDefaultAsync any.ExecuteScalar any.ExecuteScalarAsync any.GetFromJsonAsync any.ReadFromJsonAsync',
+      one,
+    ),
     ...each('any.SaveChangesAsync any.SaveChanges', () => shaped(integer)),
-    // What it is of its own, its class says.
     'any.ToString': ({ self }) => (self?.is === 'text' ? self : shaped(string)),
   },
   members: {

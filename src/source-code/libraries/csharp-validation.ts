@@ -22,6 +22,8 @@ interface Rule {
   /** It is later than something, if it is a date. */
   isLater?: boolean
   within: readonly Rule[]
+  /** It speaks of each item of a list, and not of that. */
+  isForEach?: boolean
 }
 
 const rulesOf = once((): Map<Value, Rule[]> => new Map())
@@ -50,19 +52,21 @@ function pathIn({ body, parameters }: FunctionCode): string[] | undefined {
   return one?.is === 'name' && one.name === parameters[0]?.name ? path : undefined
 }
 
-const ruleFor: Native = (call) => {
-  const { tracer, self, args, scope, module, line } = call
-  const to = oneOf(args[0])
-  const path = to.is === 'function' ? pathIn(to.code) : undefined
-  const validator = self ? oneOf(self) : scope?.object
-  const made: Rule = { path: path ?? [], isNeeded: false, within: [] }
-  if (validator && path) noted(tracer, validator).push(made)
-  if (self && path) {
-    const [, name = ''] = /(\w+)\.RuleFor\(/.exec(tracer.program.excerpt(module.path, line, line)) ?? []
-    outer.in(tracer)?.push([name, made])
+const ruleFor =
+  (isForEach = false): Native =>
+  (call) => {
+    const { tracer, self, args, scope, module, line } = call
+    const to = oneOf(args[0])
+    const path = to.is === 'function' ? pathIn(to.code) : undefined
+    const validator = self ? oneOf(self) : scope?.object
+    const made: Rule = { path: path ?? [], isNeeded: false, within: [], isForEach }
+    if (validator && path) noted(tracer, validator).push(made)
+    if (self && path) {
+      const [, name = ''] = /(\w+)\.RuleFor\(/.exec(tracer.program.excerpt(module.path, line, line)) ?? []
+      outer.in(tracer)?.push([name, made])
+    }
+    return outside(rule, { data: made })
   }
-  return outside(rule, { data: made })
-}
 
 const needing: Native = (call) => {
   const own = ruleIn(call)
@@ -186,27 +190,37 @@ export function noteSent({ contract, meanings }: Tracing, typed: Typed | undefin
 
 type Defined = Meaning & { is: 'defined' }
 
-function applyRules(tracer: Tracing, rules: readonly Rule[], to: Defined, depth = 0): void {
-  for (const { path, isNeeded, isSome, isOver, isLater, within } of rules) {
-    let owner: Defined | undefined = to
-    for (const [at, name] of path.entries()) {
-      const [holder, field]: [Defined, Field] | [] = (owner && fieldOf(tracer, owner, name)) ?? []
-      if (!holder || !field) return
-      const type = field.type?.is === 'nullable' ? field.type.of : field.type
-      const typed: Typed | undefined = type && { type, module: holder.module, bound: holder.bound }
-      // `order.Owner.Name` fails without an owner.
-      const isAsked =
-        isNeeded ||
-        at < path.length - 1 ||
-        (isOver && field.type?.is !== 'nullable') ||
-        (isLater && field.type?.is === 'named' && isDate.test(field.type.name)) ||
-        (isSome && typed && isReference(tracer, typed))
-      if (isAsked) needField(tracer, holder, field)
-      const held = typed && tracer.meanings.of(typed)
-      owner = held?.is === 'defined' ? held : undefined
-    }
-    if (owner && depth < 5) applyRules(tracer, within, owner, depth + 1)
+/** What a list holds, or the type itself. */
+function itemOf(tracer: Tracing, typed: Typed): Defined | undefined {
+  const meaning = tracer.meanings.of(typed)
+  if (meaning.is === 'defined') return meaning
+  if (meaning.is === 'foreign') return meaning.of[0] && itemOf(tracer, meaning.of[0])
+  return meaning.type.is === 'list' ? itemOf(tracer, { ...meaning.typed, type: meaning.type.of }) : undefined
+}
+
+function applyRule(tracer: Tracing, rule: Rule, to: Defined, depth: number): void {
+  const { path, isNeeded, isSome, isOver, isLater, within, isForEach } = rule
+  let owner: Defined | undefined = to
+  for (const [at, name] of path.entries()) {
+    const [holder, field]: [Defined, Field] | [] = (owner && fieldOf(tracer, owner, name)) ?? []
+    if (!holder || !field) return
+    const type = field.type?.is === 'nullable' ? field.type.of : field.type
+    const typed: Typed | undefined = type && { type, module: holder.module, bound: holder.bound }
+    // `order.Owner.Name` fails without an owner.
+    const isAround = at < path.length - 1
+    const isAsked =
+      isNeeded ||
+      (isOver && field.type?.is !== 'nullable') ||
+      (isLater && field.type?.is === 'named' && isDate.test(field.type.name)) ||
+      (isSome && typed && isReference(tracer, typed))
+    if (isAround || (isAsked && !isForEach)) needField(tracer, holder, field)
+    owner = typed && itemOf(tracer, typed)
   }
+  if (owner && depth < 5) applyRules(tracer, within, owner, depth + 1)
+}
+
+const applyRules = (tracer: Tracing, rules: readonly Rule[], to: Defined, depth = 0): void => {
+  for (const rule of rules) applyRule(tracer, rule, to, depth)
 }
 
 /** A field, also of a type that this one builds on, and the type that has it. */
@@ -339,7 +353,8 @@ function needField({ contract: { needed } }: Tracing, { code: { fields } }: Defi
 
 export const csharpValidation: Knowledge = {
   calls: {
-    ...each('RuleFor any.RuleFor', ruleFor),
+    ...each('RuleFor any.RuleFor', ruleFor()),
+    ...each('RuleForEach any.RuleForEach', ruleFor(true)),
     Include: ({ tracer, args, scope }) => {
       const validator = scope?.object
       if (validator && args[0]) noted(tracer, validator).push(...rulesBy(tracer, oneOf(args[0])))

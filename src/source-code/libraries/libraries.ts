@@ -5,6 +5,7 @@ import { celebrates } from './celebrate'
 import { checkerLibrary } from './checkers'
 import { classTransformer } from './class-transformer'
 import { csharpLibrary } from './csharp'
+import { csharpStandard } from './csharp-standard'
 import { csharpValidation } from './csharp-validation'
 import { drizzleLibrary } from './drizzle'
 import { requestChecks } from './express-validator'
@@ -78,7 +79,7 @@ const libraries: Record<LanguageId, readonly Knowledge[]> = {
   ],
   go: [goLibrary, goSettings, goSessions],
   java: [javaLibrary],
-  csharp: [csharpLibrary, csharpValidation],
+  csharp: [csharpStandard, csharpLibrary, csharpValidation],
   rust: [rustLibrary, rustSettings],
   php: [phpLibrary, fractalLibrary],
 }

@@ -675,9 +675,12 @@ export class Calls {
 
   /** What the names of its types stand for: `decode[User](r)`, and in Python `users = routes_for(User)`. */
   #boundBy(
-    { code: { types = [], parameters }, scope, bound }: Located<'function'>,
+    { code: { types: own = [], parameters }, scope, bound, self }: Located<'function'>,
     call: Call,
   ): Typed['bound'] {
+    // `Page<Car>.Of(cars)`
+    const around = scope.module.language === 'csharp' && self?.is === 'type' ? self.code.parameters : []
+    const types = [...own, ...around.filter((name) => !bound?.has(name))]
     const said = types.flatMap((name, index) => {
       const given = call.types[index]
       return given ? [[name, given] as const] : []
@@ -698,8 +701,41 @@ export class Calls {
         : parameters.flatMap(({ type }, index) =>
             this.#boundByFunction(types, type, scope.module, call.args[index]),
           )
-    const found = [...said, ...values, ...functions]
+    const inferred =
+      language === 'csharp' && said.length === 0 && types.length > 0
+        ? parameters.flatMap(({ name, type }, index) =>
+            this.#boundByValue(types, type, call.named.get(name) ?? call.args[index]),
+          )
+        : []
+    const found = [...said, ...values, ...functions, ...inferred]
     return found.length > 0 ? new Map([...(bound ?? []), ...found]) : bound
+  }
+
+  /** `show(found)`, where `Show<T>(Result<T> result)` gets a `Result<Car>` */
+  #boundByValue(
+    types: readonly string[],
+    type: Type | undefined,
+    value: Value | undefined,
+  ): [string, Typed][] {
+    const one = oneOf(value)
+    if (type?.is === 'nullable') return this.#boundByValue(types, type.of, value)
+    if (type?.is === 'list')
+      return this.#boundByValue(types, type.of, one.is === 'list' ? one.items[0] : undefined)
+    if (type?.is !== 'named') return []
+    const typed = one.is === 'instance' ? one.typed : one.is === 'object' ? one.type : undefined
+    if (types.includes(type.name)) return typed ? [[type.name, typed]] : []
+    if (type.of.length === 0) return []
+    if (one.is === 'list') return this.#boundByValue(types, type.of[0], one.items[0])
+    const meaning = typed && this.tracer.meanings.of(typed)
+    const parts: readonly (Typed | undefined)[] =
+      meaning?.is === 'defined'
+        ? meaning.code.parameters.map((name) => meaning.bound.get(name))
+        : meaning?.is === 'foreign'
+          ? meaning.of
+          : []
+    return type.of.flatMap((part, at) =>
+      part.is === 'named' && types.includes(part.name) && parts[at] ? [[part.name, parts[at]]] : [],
+    )
   }
 
   /**
@@ -896,7 +932,7 @@ export class Calls {
     const held = to.module.language === 'csharp' && call.types.length === to.code.parameters.length
     const bound = new Map(held ? to.code.parameters.map((name, at) => [name, call.types[at]!]) : [])
     const typed: Typed = {
-      type: { is: 'named', name: to.code.name, of: [] },
+      type: this.tracer.program.selfOf(to.code),
       module: to.module,
       ...(bound.size > 0 && { bound }),
     }

@@ -189,6 +189,8 @@ export class Instances {
     // `prefix: string` says less than the default of a setting.
     if (one.is === 'shaped' && Object.hasOwn(one.schema, 'default')) return one
     const made = this.of(typed)
+    // `type Middleware func(http.Handler) http.Handler` says no more of a package's function than `func` does.
+    if (value && made.is === 'unknown') return isUnset ? unknown : value
     // `Optional<?>` and `T` say less than what is there.
     const isT =
       made.is === 'outside' && parameter.test(made.path) && /java|csharp|rust/.test(typed.module.language)
@@ -353,7 +355,7 @@ export class Instances {
       if (handed && handed.size <= mostKinds) return eitherOf([...handed.values()])
       const served = this.#served(code, module)
       if (served) return served
-      return { is: 'instance', typed: { type: { is: 'named', name: code.name, of: [] }, module, bound } }
+      return { is: 'instance', typed: { type: this.tracer.program.selfOf(code), module, bound } }
     }
     if (meaning.is === 'foreign') {
       const inner = heldBy(meaning, typed.module.language)

@@ -111,6 +111,10 @@ export class Meanings {
     const imported = /^import\(['"](.+?)['"]\)(?:\.(\w+))?$/.exec(name)
     if (imported) return this.#among(module, imported[1]!, imported[2])
     const [first = '', ...rest] = name.replace(/^\\|\?$/g, '').split(/\.|::|\\/)
+    if (module.language === 'csharp' && rest.length > 0) {
+      const named = this.names.inSpaceOf(module, [first, ...rest.slice(0, -1)].join('.'), rest.at(-1)!)
+      if (named) return named
+    }
     let found = this.names.find(module, first, 'type')
     if (!found && module.language === 'java') found = this.#inherited(module, first)
     // `const User = require('./user')`

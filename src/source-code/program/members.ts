@@ -269,6 +269,8 @@ export class Members {
         if (known) return known
         if (!isCalled && !property && module.language === 'javascript' && isWhole(behind))
           return value.isTyped ? lacking : unset
+        const usual = property || isCalled ? undefined : this.#ofAny(value, name)
+        if (usual) return usual
         if (!isRecord(property) || isMethod) return outside(`shaped.${name}`, { self: value })
         const found = shaped(property)
         if (module.language === 'javascript' && !listOf(behind.required).includes(name))
@@ -300,7 +302,8 @@ export class Members {
         // `answer.data`, where an object was written out without that; an empty one mostly stands for something else.
         const isClosed = value.members.size > 0 && !(value.open || value.like || value.each || value.type)
         if (isClosed && !isCalled && this.#isAsWritten(value)) return lacking
-        return value.each ?? (value.type ? outside(name, { self: value }) : unknown)
+        const usual = isCalled ? undefined : this.#ofAny(value, name)
+        return value.each ?? usual ?? (value.type ? outside(name, { self: value }) : unknown)
       }
       case 'type':
         if (module.language === 'javascript' && name === 'prototype') return this.#prototype(value)
@@ -313,10 +316,15 @@ export class Members {
         return (
           this.#ofChoice(value, name, module) ??
           this.own(value, name, module) ??
+          (isCalled ? undefined : this.#ofAny(value, name)) ??
           outside(name, { self: value })
         )
     }
   }
+
+  /** What a language has a rule for, whatever is asked for it: `order.SoldAt.Year` */
+  #ofAny = (value: Value, name: string): Value | undefined =>
+    this.properties.get('any.*')?.(value, this.tracer, name)
 
   /** `given({ find, list }, { db }).find(id)`: what a package makes of functions can do the same as they. */
   #handedIn({ path, data, args }: Outside, name: string, module: Module): Value | undefined {

@@ -173,19 +173,27 @@ export class Names {
     const renamed = module.language === 'go' ? this.#renamedIn(module).get(name) : undefined
     if (renamed) return this.brought(module, renamed, kind)
     // What stands in the same package comes before `import javax.persistence.*`.
+    const { language, code } = module
+    const isAround = (space: string) =>
+      space === code.space || (language === 'csharp' && `${code.space}.`.startsWith(`${space}.`))
     const beside =
-      module.language === 'java' && imports.has('*')
-        ? this.#named(module, name, (space) => space === module.code.space)
+      language === 'csharp' || (language === 'java' && imports.has('*'))
+        ? this.#named(module, name, isAround)
         : undefined
     if (beside) return beside
+    let known: Value | undefined
     for (const one of imports.get('*') ?? []) {
       // In Python, a file that has not run yet exports nothing.
-      if (module.language === 'python' && this.moduleAt(one.from, module)?.state === 'fresh') continue
+      if (language === 'python' && this.moduleAt(one.from, module)?.state === 'fresh') continue
       const value = this.#among(module, name, one.from, kind)
+      if (value.is !== 'outside') return value
       // `use actix_web::web::*`
-      if (value.is !== 'outside' || this.isFamiliar(value.path)) return value
+      if (!this.isFamiliar(value.path)) continue
+      if (language !== 'csharp') return value
+      // The next namespace may have a type of that name.
+      known ??= value
     }
-    return undefined
+    return known
   }
 
   /** A name from an import of all names. In Rust, the file's own modules hide imported ones. */
@@ -595,6 +603,19 @@ export class Names {
     // C# can import for all files at once, and most programs do.
     if (type || module.language !== 'csharp') return type
     return this.#named(module, name, (_, path) => isInReach(this.program, module.path, path))
+  }
+
+  /** `Prices.Sale`, said in `Shop.Web`, mostly means `Shop.Prices.Sale`. */
+  inSpaceOf(module: Module, place: string, name: string): Located<'type'> | undefined {
+    return onceIn(this.#types, `${module.path} ${place}.${name}`, () => {
+      const around = module.code.space.split('.')
+      for (let depth = around.length; depth >= 0; depth--) {
+        const space = [...around.slice(0, depth), place].join('.')
+        const found = this.#named(module, name, (other) => other === space)
+        if (found) return found
+      }
+      return undefined
+    })
   }
 
   #named(

@@ -1,6 +1,6 @@
 import { errorText } from '../../base/error-text'
 import { groupBy } from '../../openapi/import/group-by'
-import type { SourceCode, TypeCode } from '../code'
+import { named, type SourceCode, type Type, type TypeCode } from '../code'
 import { extensionMethods } from '../languages/csharp-extensions'
 import { type LanguageId, languageOf } from '../languages/languages'
 import { RustMacros } from '../languages/rust-macros'
@@ -147,6 +147,11 @@ export class Program {
   /** Whether types of C# have this name that differ only in what stands in their brackets. */
   isShared(name: string): boolean {
     return (this.#brackets.get(name)?.size ?? 0) > 1
+  }
+
+  /** What a type calls itself, where another one may have its name: `Result<T>`, beside a `Result`. */
+  selfOf({ name, parameters }: TypeCode): Type {
+    return named(name, this.isShared(name) ? parameters.map((one) => named(one)) : [])
   }
 
   #note(key: string, path: string): void {

@@ -125,6 +125,22 @@ export const orNothing = (type: string, format?: string): JsonObject => ({
   ...(format && { format }),
 })
 
+/** What tells of errors, where a program answers with it. */
+const problem = { ...each('type title detail instance', string), status: int32 }
+const problems: Record<string, JsonObject> = {
+  ProblemDetails: typed(problem),
+  ...each(
+    'ValidationProblemDetails HttpValidationProblemDetails',
+    typed({ ...problem, errors: { type: 'object', additionalProperties: { type: 'array', items: string } } }),
+  ),
+  ModelStateDictionary: { type: 'object', additionalProperties: { type: 'array', items: string } },
+  ValidationFailure: typed({
+    ...each('propertyName errorMessage errorCode', string),
+    attemptedValue: someObject,
+    severity: int32,
+  }),
+}
+
 /** What ASP.NET keeps of the people who sign in. */
 const accounts: Record<string, JsonObject> = {
   IdentityUser: allGiven({
@@ -212,11 +228,15 @@ export const csharpTypes: TypeRules = {
     LocalTime: format('time'),
     Guid: format('uuid'),
     Uri: format('uri'),
-    ...each('IFormFile Stream', binary),
+    ...each(
+      'IFormFile Stream FileResult FileContentResult FileStreamResult PhysicalFileResult VirtualFileResult FileContentHttpResult FileStreamHttpResult PhysicalFileHttpResult VirtualFileHttpResult',
+      binary,
+    ),
     IFormFileCollection: { type: 'array', items: binary },
     StringValues: { type: 'array', items: string },
     ...each('JsonObject ExpandoObject JObject', anyObject),
     ...accounts,
+    ...problems,
     SelectListItem: choice,
     ...each('IReason ISuccess', reasons),
     IError: failure,

@@ -13,6 +13,7 @@ import {
   type Located,
   type Module,
   outside,
+  plainTextOf,
   type Typed,
   type Value,
 } from '../../program/values'
@@ -144,7 +145,9 @@ function noteAnswers(
     const { status, value: body, mediaType } = made
     const isGood = status.startsWith('2')
     if (isGood) isAnswered = true
-    if (isEmptied && status === '200' && body && isNull(body)) add('204', {})
+    // `Ok(null)`, `Created("", null)`
+    const isLeftOut = isEmptied && body !== undefined && isNull(body)
+    if (isLeftOut) add(status === '200' ? '204' : status, {})
     else
       add(
         status,
@@ -156,13 +159,20 @@ function noteAnswers(
           : {},
       )
   }
-  // `[ProducesResponseType(typeof(Car), 200)]` above a handler that gives back nothing but `Accepted()`
-  const given = allOf(value).map((one) => resultIn(one)?.status)
+  // `[ProducesResponseType(typeof(Car), 200)]` above a handler that gives back nothing but `Accepted()`, or `Ok()`
+  const all = allOf(value).map(resultIn)
+  const given = all.map((one) => one?.status)
   const isVain = ({ status }: Reply) => status.startsWith('2') && said.has(status) && !given.includes(status)
   const own = code.body.filter((one) => one.is !== 'function')
-  if (isAnswered && !given.includes(undefined) && returnedIn(own).length === 1)
+  if (isAnswered && !given.includes(undefined) && returnedIn(own).length === 1) {
     for (const one of contract.replies.filter(isVain))
       contract.replies.splice(contract.replies.indexOf(one), 1)
+    for (const one of contract.replies)
+      if (all.every((made) => made?.status === one.status && !made.value)) {
+        delete one.value
+        delete one.mediaType
+      }
+  }
   if (isAnswered || [...said].some((status) => status.startsWith('2'))) return
   const rest = allOf(value).filter((one) => !resultIn(one))
   // `() => Resume()` gives back what that does, unless it writes an answer itself.
@@ -202,7 +212,9 @@ const writesItself = (
   module: Module,
 ): boolean =>
   [[code, module] as const, ...contract.helpers].some(([{ line, lastLine }, { path }]) =>
-    /\bResponse\b|\b(?:Write|SendFile|CopyTo)\w*\(/.test(program.excerpt(path, line, lastLine)),
+    /\bResponse\.(?:Body|Write|Redirect|SendFile|StatusCode|CopyTo|StartAsync)|\bHttpResponse\b/.test(
+      program.excerpt(path, line, lastLine),
+    ),
   )
 
 /** `[ProducesResponseType(typeof(User), 200)]`; one without a type leaves that to the code. */
@@ -225,7 +237,8 @@ function notePromises(
     said.add(status)
     const isNothing =
       type.is === 'outside' && type.types?.[0]?.type.is === 'named' && type.types[0].type.name === 'void'
-    contract.reply({ status, ...(!isNothing && { value: type, mediaType: 'application/json' }) })
+    const mediaType = values.map(plainTextOf).find((one) => one?.includes('/')) ?? 'application/json'
+    contract.reply({ status, ...(!isNothing && { value: type, mediaType }) })
   }
   return { said, rest }
 }

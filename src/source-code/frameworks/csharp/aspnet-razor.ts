@@ -7,7 +7,7 @@ import type { Module } from '../../program/values'
 import { readCode } from '../../read-source'
 import { string } from '../../types/basics'
 import { askedIn } from '../../types/given'
-import { schemasOf } from '../../types/schemas'
+import { schemasOf, withoutNull } from '../../types/schemas'
 import { Marks, methodsOfType } from '../marks'
 import { joinPaths, type Reading, Routers } from '../routes'
 import { noteForgery } from './aspnet-antiforgery'
@@ -135,7 +135,7 @@ function noteBound({ contract, tracer }: Reading, marks: Marks, field: Field): v
   const mark = marks.find(field, 'BindProperty')
   if (!mark || !field.type) return
   const typed = { type: field.type, module: marks.scope.module }
-  const schema = schemasOf(tracer).ofType(typed)
+  const schema = withoutNull(schemasOf(tracer).ofType(typed))
   const hasFile = JSON.stringify(schemasOf(tracer).resolved(schema)).includes('"format":"binary"')
   const isMultipart = hasFile || contract.bodyTypes.has('multipart/form-data')
   if (isMultipart) contract.bodyTypes.clear()
@@ -159,6 +159,12 @@ function readPageOf(tracer: Tracing, module: Module, markup: string): void {
   const isAsked = /^[ \t]*@attribute\s+\[Authorize\b/m.test(markup) || rules.some((rule) => !rule.isOpen)
   const authorized = [...authorizedBy(tracer, module, model.marks), ...(isAsked ? [bare] : [])]
   const methods = [...methodsOfType(tracer, model, module)].filter(({ code }) => handler.test(code.name))
+  /** `OnPostDeleteAsync` answers `?handler=Delete`. */
+  const namesOf = (verb: string) =>
+    methods.flatMap(({ code: { name } }) => {
+      const [start, method = ''] = handler.exec(name) ?? []
+      return method.toUpperCase() === verb && start ? [name.slice(start.length).replace(/Async$/, '')] : []
+    })
   // Of several for one method, `?handler=` chooses.
   const byVerb = new Map(
     methods.reverse().map((one) => [handler.exec(one.code.name)![1]!.toUpperCase(), one]),
@@ -183,6 +189,13 @@ function readPageOf(tracer: Tracing, module: Module, markup: string): void {
           noteSignIn(reading, { authorized, isOpen, marks: model.marks })
           noteForgery(reading, model.marks, true)
           for (const field of verb === 'POST' ? model.fields : []) noteBound(reading, marks, field)
+          const names = namesOf(verb)
+          const called = names.filter(Boolean)
+          if (called.length > 0 && !/\{\**handler\b/i.test(path)) {
+            const which = reading.contract.query.get('handler')
+            which.schema = { type: 'string', enum: called }
+            which.required = !names.includes('') && verb !== 'GET'
+          }
           if (method) readHandler(reading, method, 'form')
           // Without a result of its own, the page itself is shown.
           const { contract } = reading

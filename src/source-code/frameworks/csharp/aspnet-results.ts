@@ -85,9 +85,13 @@ const bodyOf = (name: string, call: Call): Value | undefined => {
       : args[0]
 }
 
+/** `Challenge(properties, "Google")` begins a sign-in elsewhere. */
+const isElsewhere = (name: string, { args }: Call) => name === 'Challenge' && args.length > 1
+
 const resultOf =
   (name: string, status: string): Native =>
   (call) => {
+    if (isElsewhere(name, call)) return result({ status: '302' })
     const value = bodyOf(name, call)
     return result({
       status:

@@ -61,9 +61,18 @@ interface Known {
   others: SignIn[]
   /** Those that the program names for people who call it: any of them will do. */
   described: SignIn[]
+  /** Schemes whose code looks for credentials in several places. */
+  unclear: Set<SignIn>
 }
 const known = new OfProgram(
-  (): Known => ({ schemes: new Map(), forwards: new Map(), policies: new Map(), others: [], described: [] }),
+  (): Known => ({
+    schemes: new Map(),
+    forwards: new Map(),
+    policies: new Map(),
+    others: [],
+    described: [],
+    unclear: new Set(),
+  }),
 )
 
 // ---- Schemes
@@ -188,7 +197,13 @@ const helpersIn = (tracer: Tracing, module: Module, source: string): string =>
 const addsOwn: Look = ({ tracer, types, args }) => {
   const type = types.at(-1)
   const signIn = type && readBy(tracer, type, /^HandleAuthenticateAsync$/)
-  if (signIn) known.now(tracer).schemes.set(lastText(args) ?? '', signIn)
+  if (!signIn) return
+  const { schemes, unclear } = known.now(tracer)
+  schemes.set(lastText(args) ?? '', signIn)
+  const meaning = tracer.meanings.of(type)
+  const { code, module } = meaning.is === 'defined' ? meaning : {}
+  const source = code ? tracer.program.excerpt(module!.path, code.line, code.lastLine) : ''
+  if (/\bQuery\b/.test(source) && /\bHeaders\b/.test(source)) unclear.add(signIn)
 }
 
 /** `UseMiddleware<TokenReader>()` tells how requests are authenticated where no scheme does. */
@@ -371,6 +386,14 @@ function usualOf(around: readonly Known[]): string[] {
   return own?.schemes.size === 1 ? [...own.schemes.keys()] : []
 }
 
+/** A program that makes policies when they are asked for may choose their schemes then. */
+const choosesSchemes = once(({ program }: Tracing): boolean =>
+  program.building('csharp', 'IAuthorizationPolicyProvider').some(({ path }) => {
+    const source = program.excerpt(path, 1, Number.POSITIVE_INFINITY)
+    return /\bnew\s+AuthorizationPolicyBuilder\(\s*[^\s)]|\.AddAuthenticationSchemes\(/.test(source)
+  }),
+)
+
 /** How people who call something show who they are: any of several ways will do. */
 export function waysOf(
   tracer: Tracing,
@@ -378,10 +401,13 @@ export function waysOf(
   all: readonly Authorized[],
 ): Pick<Guard, 'by' | 'or'> {
   const around = known.around(tracer, module)
+  const isMade = (one: Authorized) => typeof one.policy === 'string' && !policyOf(around, one)
+  if (all.some(isMade) && choosesSchemes(tracer)) return {}
   const said = all.flatMap((one) => [...one.schemes, ...(policyOf(around, one)?.schemes ?? [])])
   const found = (said.length > 0 ? said : usualOf(around)).flatMap((name) => waysBy(around, name))
   const ways = [...new Set(found)].flatMap((one) => one ?? [])
   const isTold = found.length > 0 && !found.includes(undefined)
+  const isUnclear = ways.length > 0 && ways.every((way) => around.some(({ unclear }) => unclear.has(way)))
   // A scheme that isn't among those that are known is another one.
   const isOther = !isTold && said.some(Boolean) && strongestOf(around) !== undefined
   const usual =
@@ -390,7 +416,8 @@ export function waysOf(
   // Where an API takes a key, its description may name several places for it.
   const [described, ...more] =
     first(around, (one) => (one.described.length > 0 ? one.described : undefined)) ?? []
-  if (described && by && said.length === 0 && by.name !== 'cookieAuth') return { by: described, or: more }
+  const isDescribed = (said.length === 0 || isUnclear) && by !== undefined && by.name !== 'cookieAuth'
+  if (described && isDescribed) return { by: described, or: more }
   return by ? { by, or } : {}
 }
 

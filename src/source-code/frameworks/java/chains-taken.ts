@@ -2,6 +2,7 @@ import type { Guard, SignIn } from '../../program/contract'
 import type { Reading } from '../routes'
 import { askedOf, type Met, metAt, seenBy } from './filter-outcomes'
 import { standsBefore } from './gateways'
+import { goTogether, holdsFor } from './modules'
 import type { Asked } from './request-matchers'
 import { type Chain, chainsOf, decided, inAll, taking } from './security-chains'
 import { usualSignIns } from './usual-chain'
@@ -14,8 +15,10 @@ interface Chained {
   guards: Guard[]
   /** What the filters do that the program has put into them. */
   met: Met[]
-  /** A rule names the address, and opens it. */
+  /** The program opens this address, or one of a few, and not just all that it has. */
   isOpened: boolean
+  /** A rule names the address for that. */
+  isNamed: boolean
   isStateless: boolean
 }
 
@@ -25,19 +28,30 @@ const isSample = /(?:^|\/)(?:samples?|examples?|demos?)\//
 export function chainedAt(reading: Reading): Chained {
   const { tracer, route } = reading
   const { path: file } = route.module
-  const all = chainsOf(tracer).filter(
-    (one) => seenBy(reading, one.file) && (!isSample.test(one.file) || isSample.test(file)),
-  )
   const isBefore = (one: Chain) => standsBefore(tracer, one.file, file)
+  const all = chainsOf(tracer).filter(
+    (one) =>
+      (isBefore(one) || holdsFor(tracer.program, one.file, file)) &&
+      (!isSample.test(one.file) || isSample.test(file)),
+  )
   const groups = [all.filter(isBefore), all.filter((one) => !isBefore(one))].filter((some) => some.length > 0)
   const found = groups.map((some) => takenBy(seenBy(reading, some[0]!.file)!, some))
-  const usual = found.length === 0 ? usualSignIns(tracer, file) : undefined
+  const isOwn =
+    found.length === 0 && !chainsOf(tracer).some((one) => goTogether(tracer.program, one.file, file))
+  const usual = isOwn ? usualSignIns(tracer, file) : undefined
   if (usual)
-    return { guards: [{ does: 'asks', ...withWays(usual) }], met: [], isOpened: false, isStateless: false }
+    return {
+      guards: [{ does: 'asks', ...withWays(usual) }],
+      met: [],
+      isOpened: false,
+      isNamed: false,
+      isStateless: false,
+    }
   return {
     guards: found.flatMap((one) => one.guards),
     met: found.flatMap((one) => one.met),
     isOpened: found.at(-1)?.isOpened ?? false,
+    isNamed: found.at(-1)?.isNamed ?? false,
     isStateless: found.length > 0 && found.every((one) => one.isStateless),
   }
 }
@@ -59,7 +73,8 @@ function takenBy(reading: Reading, some: readonly Chain[]): Chained {
   return {
     guards: [{ does: others.length > 0 ? 'unknown' : does!, ...withWays(ways) }],
     met: chains.flatMap(({ filters }) => filters.map((one) => metAt(reading, one))),
-    isOpened: does === 'passes' && decisions.some(({ isNamed }) => isNamed),
+    isOpened: does === 'passes' && decisions.some(({ isNarrow }) => isNarrow),
+    isNamed: does === 'passes' && decisions.some(({ isNamed }) => isNamed),
     isStateless: chains.length > 0 && chains.every((one) => one.isStateless),
   }
 }

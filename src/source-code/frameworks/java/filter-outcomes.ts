@@ -11,6 +11,7 @@ import { Marks, methodOf, selfOf } from '../marks'
 import type { Reading } from '../routes'
 import type { Annotated, Sight } from './annotations-sought'
 import { handedTo, javaLanguage, type Target } from './anonymous'
+import { credentialsIn, sourceWithNames } from './credentials'
 import { refuses, withOwnNames } from './filters'
 import { placeBehind, standsBefore } from './gateways'
 import { marksSought, opensToAll } from './marks'
@@ -94,7 +95,14 @@ function guardAt(reading: Reading, filter: Located<'function'>, target: Target, 
   // A key may be among all headers, which it gathers by their names.
   const isHidden =
     source.includes('getHeaderNames(') && all.some(({ how }) => how === 'refused' || how === 'open')
-  const guard: Guard = judged.does === 'passes' && isHidden ? { does: 'unknown' } : judged
+  // `Tokens.parse(request.getHeader("Authorization"))`, where nobody takes a scheme off
+  const read =
+    judged.by?.name === 'bearerAuth'
+      ? credentialsIn(tracer, path, sourceWithNames(tracer, filter.scope.module))
+      : undefined
+  const isBare = read?.scheme.name === 'Authorization'
+  const guard: Guard =
+    judged.does === 'passes' && isHidden ? { does: 'unknown' } : { ...judged, ...(isBare && { by: read }) }
   known.byWays.set(key, guard)
   if (!sight.isOfAddress && !sight.isOfHandler) known.always = guard
   return guard

@@ -3,6 +3,7 @@ import { folderOf, within } from '../../program/links/paths'
 import type { Tracing } from '../../program/natives'
 import { once } from '../../program/once'
 import type { Program } from '../../program/program'
+import { tellingFiles } from './telling-files'
 
 // A program in Java is mostly built of several modules: one starts it, and others hold what it answers.
 
@@ -104,10 +105,15 @@ export function onceAround<Thing>(
 const buildsProgram =
   /quarkus-maven-plugin|\bio\.quarkus['"]|micronaut-maven-plugin|\bio\.micronaut\.application\b/
 
+const starts = /@SpringBootApplication\b|\bSpringApplication\.run\(/
+
 /** `src/main/java/shop/UsersApplication.java` */
 export const startsItself = (program: Program, folder: string): boolean =>
   program.paths.some(
     (path) => path.startsWith(within(folder, 'src/main/')) && /Application\.java$/.test(path),
+  ) ||
+  tellingFiles(program).some(
+    ([path, text]) => path.startsWith(within(folder, 'src/main/')) && starts.test(text),
   ) ||
   ['pom.xml', 'build.gradle', 'build.gradle.kts'].some((name) =>
     buildsProgram.test(program.settings.get(within(folder, name)) ?? ''),
@@ -130,8 +136,11 @@ export function goTogether(program: Program, one: string, other: string): boolea
     [...modules].some(([folder, { needs }]) => (folder === part && needs.size > 0) || needs.has(part))
   const areLinked =
     [...modules.values()].some(({ needs }) => needs.size > 0) && isTold(own) && isTold(another)
-  // Whatever one archive has beside it: a part that starts by itself has what it is built of.
+  // Whatever one archive has beside it: a part that starts by itself has what it is built of, and Maven names all that.
+  const isMaven = (part: string) => program.settings.has(within(part, 'pom.xml'))
   const areApart =
+    isMaven(own) &&
+    isMaven(another) &&
     (startsItself(program, own) || startsItself(program, another)) &&
     !builtOf(modules, own).has(another) &&
     !builtOf(modules, another).has(own)
@@ -151,6 +160,33 @@ export function goTogether(program: Program, one: string, other: string): boolea
     : own === another || !startsItself(program, own) || !startsItself(program, another)
   known.set(key, areBuiltIn)
   return areBuiltIn
+}
+
+const programs = new WeakMap<Program, Map<string, ReadonlySet<string>>>()
+
+/** What the program has that a part of a project runs in: of several, the one that is built of most. */
+function programAround(program: Program, own: string): ReadonlySet<string> {
+  const known = programs.get(program) ?? new Map<string, ReadonlySet<string>>()
+  programs.set(program, known)
+  const before = known.get(own)
+  if (before) return before
+  const modules = buildModules(program)
+  // Maven names all that goes together, other builds may do it in a way of their own.
+  const isStart = (part: string) =>
+    program.settings.has(within(part, 'pom.xml')) && startsItself(program, part)
+  const wholes = (isStart(own) ? [own] : [...modules.keys()].filter(isStart))
+    .map((part) => builtOf(modules, part))
+    .filter((parts) => parts.has(own))
+    .sort((one, other) => other.size - one.size)
+  const found = wholes[0] ?? new Set<string>()
+  known.set(own, found)
+  return found
+}
+
+/** Whether what stands in one file holds for another one, where that runs. */
+export function holdsFor(program: Program, file: string, other: string): boolean {
+  const whole = programAround(program, moduleAround(program, other))
+  return goTogether(program, file, other) && (whole.size === 0 || whole.has(moduleAround(program, file)))
 }
 
 /**

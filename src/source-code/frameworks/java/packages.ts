@@ -1,7 +1,7 @@
 import type { Tracing } from '../../program/natives'
 import { once } from '../../program/once'
-import { isTestFile } from '../../test-files'
 import { goTogether, onceAround } from './modules'
+import { tellingFiles } from './telling-files'
 
 // Which packages a program is built with, and what its code says of them in few words.
 
@@ -21,25 +21,10 @@ export const isBuiltWith = (words: RegExp): ((tracer: Tracing, file: string) => 
     builds(tracer).some(([path, text]) => goTogether(tracer.program, path, file) && words.test(text)),
   )
 
-/** A few files of a program say how sessions and tokens are found, and what guards of packages are told. */
-const telling =
-  /\b(?:Aspect|HeaderHttpSession\w+|DefaultCookieSerializer|SimpleCookie|BearerTokenResolver|Enable\w*MethodSecurity|(?:global-)?method-security|ShiroFilter\w*|SecurityAutoConfiguration|Sa(?:Interceptor|ServletFilter|ReactorFilter)|RequestMappingHandlerMapping|\w+AuthenticationMechanismDefinition|LoginConfig)\b/
-
-const tellingFiles = once(({ program }: Tracing): readonly [path: string, text: string][] => {
-  const code = program.paths.filter((path) => path.endsWith('.java'))
-  const all = [
-    ...code.map((path) => [path, program.excerpt(path, 1, Number.POSITIVE_INFINITY)] as const),
-    ...program.settings,
-  ]
-  return all.flatMap(([path, text]): [string, string][] =>
-    telling.test(text) && !isTestFile(path) ? [[path, text]] : [],
-  )
-})
-
 /** The first match of it in what the program of a file says. */
 export const saidInCode = (words: RegExp): ((tracer: Tracing, file: string) => RegExpExecArray | undefined) =>
   onceAround((tracer, file) => {
-    for (const [path, text] of tellingFiles(tracer)) {
+    for (const [path, text] of tellingFiles(tracer.program)) {
       const found = goTogether(tracer.program, path, file) ? words.exec(text) : null
       if (found) return found
     }
@@ -48,4 +33,6 @@ export const saidInCode = (words: RegExp): ((tracer: Tracing, file: string) => R
 
 /** The files with code that says so. */
 export const filesSaying = (tracer: Tracing, words: RegExp): string[] =>
-  tellingFiles(tracer).flatMap(([path, text]) => (path.endsWith('.java') && words.test(text) ? [path] : []))
+  tellingFiles(tracer.program).flatMap(([path, text]) =>
+    path.endsWith('.java') && words.test(text) ? [path] : [],
+  )

@@ -41,6 +41,8 @@ interface Decision {
   does: Guard['does']
   /** A rule says it for its address, and not for all. */
   isNamed: boolean
+  /** The same, or its chain is for a few addresses. */
+  isNarrow: boolean
 }
 
 /** The rules that may decide: the first that surely fits, and those before it where that can't be told. */
@@ -61,11 +63,14 @@ export function decided(
 ): Decision {
   const found = deciding(chain, asked)
   const { does, for: matcher } = found.at(-1)!
-  const isNamed = matcher.exactness > 0 || (chain.rules.length === 0 && (chain.for?.exactness ?? 0) > 0)
-  if (found.every((one) => one.does === does)) return { does, isNamed }
+  const isForFew = (chain.for?.exactness ?? 0) > 0
+  // `web.ignoring().requestMatchers("/ping")` has no rules.
+  const isNamed = matcher.exactness > 0 || (isForFew && chain.rules.length === 0)
+  const isNarrow = isNamed || isForFew
+  if (found.every((one) => one.does === does)) return { does, isNamed, isNarrow }
   // `if (!settings.isEnabled()) all.anyRequest().permitAll()`, before the rules that ask
   const isLeftToSettings = found.every((one) => one.isPerhaps || one.does === 'asks')
-  return { does: does === 'asks' && isLeftToSettings ? 'asks some' : 'unknown', isNamed }
+  return { does: does === 'asks' && isLeftToSettings ? 'asks some' : 'unknown', isNamed, isNarrow }
 }
 
 /** The chains that may take a request: the one that surely does, and those before it where that can't be told. */

@@ -5,7 +5,7 @@ import { signInBy, signInWithCookie, signInWithHeader, strongest } from '../../s
 import { isTestFile } from '../../test-files'
 import { credentialsIn, sourceWithNames } from './credentials'
 import { guardSources } from './filters'
-import { goTogether, onceAround } from './modules'
+import { goTogether, holdsFor, onceAround } from './modules'
 import { filtersNamed } from './named-filters'
 import { isBuiltWith, saidInCode } from './packages'
 import { settingNamed, settingsBelow } from './settings'
@@ -126,7 +126,7 @@ function tokenNamed(settings: readonly string[], isBuiltWithIt: boolean): SignIn
 export const signInOf = onceAround((tracer, file): SignIn | undefined => {
   const { program } = tracer
   const isNear = (path: string) => goTogether(program, path, file)
-  const known = heard(tracer).flatMap((way) => (isNear(way.file) ? [way.signIn] : []))
+  const known = heard(tracer).flatMap((way) => (holdsFor(program, way.file, file) ? [way.signIn] : []))
   if (known.length > 0) return strongest(known)
   const told = ofServer(tracer, file)
   if (told) return told
@@ -170,7 +170,7 @@ function sessionOf(tracer: Tracing, file: string): SignIn[] {
   }
   for (const source of sources) {
     const [, name] = readsToken.exec(source) ?? []
-    if (name) return [/^authori[sz]ation$/i.test(name) ? signInBy('bearerAuth') : signInWithHeader(name)]
+    if (name) return [credentialsIn(tracer, file, source) ?? signInWithHeader(name)]
   }
   return hasShiro(tracer, file) ? [signInBySession(tracer, file)] : []
 }

@@ -84,7 +84,10 @@ function guardsBefore(reading: Reading): Before {
   const met = [...chained.met, ...filteredAt(reading), ...interceptedAt(reading), ...advisedAt(reading)]
   // A rule that names an address and opens it means it, unless a filter looks for just such addresses.
   if (chained.isOpened)
-    return { guards: met.filter(({ does, isForAll }) => does === 'asks' && !isForAll), isOpened: true }
+    return {
+      guards: met.filter(({ does, isForAll }) => does === 'asks' && !isForAll),
+      isOpened: chained.isNamed,
+    }
   const isTold =
     chained.guards.length + rules.length > 0 || met.some(({ does, spares }) => does !== 'passes' || spares)
   const isHidden =

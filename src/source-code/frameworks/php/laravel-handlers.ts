@@ -466,6 +466,13 @@ const reads: Record<string, Native> = {
   },
 }
 
+const readFrom =
+  (part: 'header' | 'cookie'): Native =>
+  ({ tracer, args }) => {
+    const name = plainTextOf(args[0])
+    return name ? { is: 'input', input: tracer.contract[part].get(name) } : unknown
+  }
+
 /** What handlers call to read a request and to answer it. */
 export const handlerCalls: Record<string, Native> = {
   ...methodsOf(['laravel.Request', 'Request', 'Input', 'Binput'], reads),
@@ -488,10 +495,8 @@ export const handlerCalls: Record<string, Native> = {
       return typedInput(schema)(call)
     },
     ...each('array collect', typedInput({ type: 'array' })),
-    header: ({ tracer, args }) => {
-      const name = plainTextOf(args[0])
-      return name ? { is: 'input', input: tracer.contract.header.get(name) } : unknown
-    },
+    header: readFrom('header'),
+    cookie: readFrom('cookie'),
     bearerToken: ({ tracer }) => {
       tracer.contract.signedIn('bearerAuth')
       return unknown

@@ -613,10 +613,12 @@ function withoutSign(given: Thing): Thing {
 const isCall = (one: Expression | undefined): boolean =>
   one?.is === 'typed' ? isCall(one.of) : one?.is === 'call' && !one.makes
 
-/** `public function isLoggedIn(): bool { return $this->loggedIn; }`: whatever has set it, an anonymous request hasn't. */
+/**
+ * `public function isLoggedIn(): bool { return $this->isOpen || $this->loggedIn; }`: whatever has set it, an anonymous
+ * request hasn't.
+ */
 const givesWhetherSignedIn = ({ name, parameters, body }: FunctionCode): boolean =>
   /^is_?(?:(?:logged|signed)_?in|authenticated)$/i.test(name) &&
   parameters.length === 0 &&
-  body.length === 1 &&
-  body[0]!.is === 'return' &&
-  body[0]!.value?.is === 'member'
+  body.length > 0 &&
+  !JSON.stringify(body).includes('"is":"call"')

@@ -249,6 +249,9 @@ export abstract class Way {
   /** Other things that frameworks hand over with it, such as the response. */
   readonly requests = new Set<Thing>()
 
+  /** What a program answers with, where that is an object of its own. */
+  readonly responses = new Set<Thing>()
+
   isRequest(one: Thing): boolean {
     return one === this.request || this.requests.has(one)
   }

@@ -156,6 +156,7 @@ export function responseOf(way: Way): Of<'object'> {
     statusCode: unknown,
     headersSent: plain(false),
   })
+  way.responses.add(response)
   const itself = native(() => response)
   const set = (name: string, does: (args: Thing[]) => Thing) => response.members.set(name, native(does))
   for (const name of ['status', 'code'])
