@@ -10,6 +10,7 @@ import {
   type Statement,
   type Type,
   type TypeCode,
+  variableOf,
   type Way,
 } from '../code'
 import { askedBeside } from './asked-beside'
@@ -808,7 +809,10 @@ export class Statements {
         if (part !== null) this.bind(part, found, scope, set)
       })
     } else {
-      for (const { key, to: inner, value: usual } of to.fields) {
+      for (const { key: written, to: inner, value: usual } of to.fields) {
+        const holder = variableOf(written)
+        const said = holder && plainTextOf(this.tracer.evaluate({ is: 'name', name: holder }, scope))
+        const key = said || written
         let found = this.tracer.member(value, key, scope.module)
         if (usual) {
           const other = this.tracer.evaluate(usual, scope)

@@ -144,6 +144,10 @@ const own = 'express.Response.'
 
 export function responseOf(way: Way): Of<'object'> {
   let status: Thing = plain(200)
+  const answerWith = (code: string, said?: Thing): never => {
+    status = plain(code)
+    return answer(said)
+  }
   const answer = (said?: Thing): never => {
     const code = status.is === 'plain' ? String(status.value) : undefined
     // `catch (error) { response.status(error.status).json(…) }`
@@ -151,11 +155,14 @@ export function responseOf(way: Way): Of<'object'> {
     const isTold = way.isForWho && refusal.test(wordsIn(said))
     throw new End(isError || isTold ? 'refused' : 'answered', code, said)
   }
-  const response = objectOf({
-    locals: objectOf({}, missesSignIn(way)),
-    statusCode: unknown,
-    headersSent: plain(false),
-  })
+  const response = objectOf(
+    { locals: objectOf({}, missesSignIn(way)), statusCode: unknown, headersSent: plain(false) },
+    (name) => {
+      // `res.unauthorized('Who?')` of Sails, or whatever else has added it
+      const named = statusNamed(name)
+      return named && named >= '400' ? native(([said]) => answerWith(named, said)) : undefined
+    },
+  )
   way.responses.add(response)
   const itself = native(() => response)
   const set = (name: string, does: (args: Thing[]) => Thing) => response.members.set(name, native(does))
