@@ -1,4 +1,11 @@
-import type { Expression, FunctionCode, Pattern, Statement, Type } from '../../code'
+import {
+  type Expression,
+  type FunctionCode,
+  type Pattern,
+  type Statement,
+  type Type,
+  variableOf,
+} from '../../code'
 import { callable } from '../../program/calls'
 import type { Guard } from '../../program/contract'
 import { hasOwnNames } from '../../program/members'
@@ -26,6 +33,7 @@ import {
   something,
   started,
   type Thing,
+  textIn,
   unknown,
 } from './things'
 import { Way } from './way'
@@ -253,7 +261,9 @@ export class Walk extends Way {
     } else {
       for (const { key, to: inner, value: usual } of to.fields) {
         const looked = this.looked.length
-        const found = this.member(value, key)
+        const named = variableOf(key)
+        const said = named && textIn(this.evaluate({ is: 'name', name: named }, names))
+        const found = this.member(value, said || key)
         const credential = this.looked[looked]
         if (credential && typeof inner === 'string') {
           credential.isUnused = true
