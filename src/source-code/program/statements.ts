@@ -1015,6 +1015,8 @@ export class Statements {
         // `if is_new: response.status_code = 201` changes one that others may get as it was.
         const call = { ...this.tracer.callOf([value], scope.module), self: owner, data: { isSure: isOwn } }
         this.tracer.native(`${owner.path}.${name}=`, call)
+        // `express.response.problem = function (error) { … }`
+        this.tracer.native(`${owner.path}.*=`, { ...call, args: [value, text(name)] })
       }
       this.members.put(owner, name, value)
     }

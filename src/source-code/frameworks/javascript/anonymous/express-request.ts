@@ -140,6 +140,8 @@ export const redirects = (way: Way): Thing =>
     throw new End(way.isForWho && refuses ? 'refused' : 'answered', '302')
   })
 
+const own = 'express.Response.'
+
 export function responseOf(way: Way): Of<'object'> {
   let status: Thing = plain(200)
   const answerWith = (code: string, said?: Thing): never => {
@@ -184,6 +186,9 @@ export function responseOf(way: Way): Of<'object'> {
     ' ',
   ))
     response.members.set(name, itself)
+  // `express.response.problem = function (error) { this.status(500).json({ error }) }`
+  for (const [path, added] of way.tracer.added)
+    if (path.startsWith(own)) response.members.set(path.slice(own.length), way.started(added, true))
   return response
 }
 
