@@ -10,3 +10,14 @@ export const isExampleOfSettings = (path: string): boolean =>
 
 /** Files that tools read, and that say what names in the code mean. */
 export const isSettingsFile = (path: string): boolean => settings.test(path) || ofServer.test(path)
+
+/** What such examples say of a setting that installations have to choose. */
+export function saidInExamples(files: ReadonlyMap<string, string>, name: string): string | undefined {
+  if (!/^\w+$/.test(name)) return undefined
+  const line = new RegExp(`^(?:export )?${name}=["']?([^"'\\s#]+)`, 'm')
+  for (const [path, source] of files) {
+    const said = isExampleOfSettings(path) ? line.exec(source)?.[1] : undefined
+    if (said) return said
+  }
+  return undefined
+}

@@ -48,7 +48,7 @@ export class Marks {
   /** @param type the one whose constants they may name */
   constructor(
     private readonly tracer: Tracing,
-    private readonly module: Module,
+    readonly module: Module,
     readonly type?: TypeCode,
   ) {
     const self: Value | undefined = type && { is: 'type', code: type, module, statics: new Map() }

@@ -188,15 +188,19 @@ export const patterns = (isStrict = false): PathStyle => ({
   forms: (path) => braces(isStrict).forms(path.replace(/\{[\w-]+:\s*([\w-]+)\}/g, '$1')),
 })
 
-/** `/users/<int:id>`, `/<id>`, `/<path..>` */
+/** `/users/<int:id>`, `/<id>`, `/<path..>`, `/<regex("[0-9a-f]{8}"):id>` */
 export const angles = (isStrict = true): PathStyle => ({
   isStrict,
   forms: (path) =>
     formsOf(
-      split(path, /<(?:([\w()=", -]+):)?(\w+)(?:\.\.)?>/g, ([, condition, name]) => ({
-        name: name!,
-        condition,
-      })),
+      split(
+        path,
+        /<(?:([\w()=", -]+|\w+\((?:"[^"]*"|'[^']*')\)):)?(\w+)(?:\.\.)?>/g,
+        ([, condition, name]) => ({
+          name: name!,
+          condition,
+        }),
+      ),
     ),
 })
 

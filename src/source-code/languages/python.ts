@@ -418,8 +418,8 @@ function expression(node: Syntax | undefined): Expression {
       const operator = node.get('operator')?.text ?? ''
       if (operator === '%' && left.is === 'text') return filled(left.value, right)
       // Numbers, or `Path(__file__).parent / 'plugins'` and `all_names - others`
-      // and rules that have to hold together: `IsGuest & IsReadOnly`
-      if (/^[-/&]$/.test(operator)) {
+      // and rules that have to hold together: `IsGuest & IsReadOnly`, and `template % url`
+      if (/^[-/&%]$/.test(operator)) {
         const args = [{ value: left }, { value: right }]
         return { is: 'call', to: { is: 'name', name: operator }, args, line: node.line }
       }

@@ -91,8 +91,9 @@ const mybatis: Knowledge['calls'] = {
     // A page is handed in, and comes back filled: `service.page(page, wrapper)` with a bare `Page`, too.
     ...each('page selectPage', ((call) => {
       const one = oneOf(call.args[0])
-      const isBare = one.is === 'instance' && one.typed.type.is === 'named' && one.typed.type.of.length === 0
-      const [of] = isBare ? ofLast(call).types : []
+      // `new Page<>(1, 10)`, `Page page`
+      const isTold = one.is === 'instance' && one.typed.type.is === 'named' && one.typed.type.of.length > 0
+      const [of] = isTold ? [] : ofLast(call).types
       return of ? pageOf(call, of) : (call.args[0] ?? unknown)
     }) as Native),
   }),

@@ -185,6 +185,12 @@ export const phpLibrary: Knowledge = {
       one.input.becomes(string)
       return unknown
     },
+    // `InboundMessage::createFromGlobals()`: a package reads the request by itself.
+    ...each('any.createFromGlobals any.fromGlobals', (({ tracer: { contract } }) => {
+      if (/^(?:POST|PUT|PATCH)$/.test(contract.method)) contract.isBodyElsewhere = true
+      else contract.query.isPassedOn = true
+      return undefined
+    }) as Native),
     array_filter: filled,
     array_map: ({ tracer, args, module }) =>
       list(

@@ -60,6 +60,14 @@ const taken: Native = ({ args }) => {
   )
 }
 
+/** What is left of a number, or a text whose gaps are filled: `template % url` */
+const rest: Native = ({ args }) => {
+  const [left, right] = args.map(oneOf)
+  const isText = left?.is === 'text' || (left?.is === 'shaped' && left.schema.type === 'string')
+  if (isText || right?.is === 'list') return shaped({ type: 'string' })
+  return shaped({ type: right?.is === 'constant' && Number.isInteger(right.value) ? 'integer' : 'number' })
+}
+
 /** What a rule is that asks for two others: `IsGuest & IsReadOnly`. */
 export const bothRules = 'python.&'
 
@@ -101,6 +109,7 @@ export const pythonTexts: Knowledge = {
     '/': divided,
     '-': taken,
     '&': together,
+    '%': rest,
     'text.strip': changed((one, marks) => without(one, marks, true, true)),
     'text.lstrip': changed((one, marks) => without(one, marks, true, false)),
     'text.rstrip': changed((one, marks) => without(one, marks, false, true)),

@@ -36,6 +36,7 @@ import {
   unknown,
   type Value,
 } from '../program/values'
+import { saidInExamples } from '../settings-files'
 import {
   anything,
   binary,
@@ -723,6 +724,15 @@ const classOf: Native = ({ args: [name, bases, own], module, line, tracer }) => 
   return { is: 'type', code, module, statics: new Map(membersOf(own)) }
 }
 
+/** Names of headers and cookies are the same in most installations: those of an example will do. */
+const isNameOfPart = /HEADER|COOKIE/
+
+/** A setting that whoever runs the program has to choose. */
+function withoutDefault({ program }: Call['tracer'], name: Value | undefined): Value {
+  const key = textOf(name) ?? 'value'
+  return text((isNameOfPart.test(key) && saidInExamples(program.settings, key)) || hole(key))
+}
+
 export const pythonLibrary: Knowledge = {
   derived: {
     ...each(autoSchemas.join(' '), (type, own, tracer) =>
@@ -753,12 +763,12 @@ export const pythonLibrary: Knowledge = {
     // What a settings file says unless the environment does.
     ...each(
       'decouple.config environ.Env() environ.Env().str environ.Env().bool environs.Env() environs.Env().str environs.Env().bool starlette.config.Config()',
-      (({ args: [name, usual], named }) =>
-        named.get('default') ?? usual ?? text(hole(textOf(name) ?? 'value'))) as Native,
+      (({ args: [name, usual], named, tracer }) =>
+        named.get('default') ?? usual ?? withoutDefault(tracer, name)) as Native,
     ),
     ...each(
       'os.getenv os.environ.get',
-      (({ args: [name, usual] }) => usual ?? text(hole(textOf(name) ?? 'value'))) as Native,
+      (({ args: [name, usual], tracer }) => usual ?? withoutDefault(tracer, name)) as Native,
     ),
     ...each('int', becomes(integer)),
     // `float(data.get('price', 0))`

@@ -22,7 +22,7 @@ import {
   unknown,
   type Value,
 } from '../program/values'
-import { isExampleOfSettings } from '../settings-files'
+import { saidInExamples } from '../settings-files'
 import { each } from '../types/basics'
 import { schemaIn } from './written-schemas'
 
@@ -34,12 +34,8 @@ const isAddress = /^\/?[\w.-]+(?:\/[\w.-]+)*\/?$/
 
 const fromExample: Property = (_, { program }, name) => {
   if (!isPlace.test(name)) return undefined
-  for (const [path, source] of program.settings) {
-    if (!isExampleOfSettings(path)) continue
-    const said = new RegExp(`^(?:export )?${name}=["']?([^"'\\s#]*)`, 'm').exec(source)?.[1]
-    if (said && isAddress.test(said)) return text(said)
-  }
-  return undefined
+  const said = saidInExamples(program.settings, name)
+  return said && isAddress.test(said) ? text(said) : undefined
 }
 
 /** `'server.prefix'` names something in something. */

@@ -245,6 +245,9 @@ export class Expressions {
           const isAbout = scope.module.language === 'php' && isFalse(sides[1 - index])
           if (side.is === 'input' && !isAbout) side.input.resembles(sides[1 - index])
         })
+        // `env('DRIVER') === 'smtp'`: an installation may set what a program leaves open.
+        const isOpen = sides.some((part) => part.is === 'constant' && partlyKnown(this.tracer).has(part))
+        if (isOpen) return shaped({ type: 'boolean' })
         if (this.#isSomething(parts, sides, scope)) return decided(Boolean(one.not))
         const isSent = scope.module.language === 'go' ? this.#isVariable(sides) : undefined
         if (isSent !== undefined) return decided(isSent === Boolean(one.not))

@@ -197,6 +197,8 @@ export class Instances {
     // `prefix: string` says less than the default of a setting.
     if (one.is === 'shaped' && Object.hasOwn(one.schema, 'default')) return one
     const made = this.of(typed)
+    // `type Middleware func(http.Handler) http.Handler` says no more of a package's function than `func` does.
+    if (value && made.is === 'unknown') return isUnset ? unknown : value
     // `Optional<?>` and `T` say less than what is there.
     const isT =
       made.is === 'outside' && parameter.test(made.path) && /java|csharp|rust/.test(typed.module.language)

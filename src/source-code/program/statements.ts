@@ -10,6 +10,7 @@ import {
   type Statement,
   type Type,
   type TypeCode,
+  variableOf,
   type Way,
 } from '../code'
 import { askedBeside } from './asked-beside'
@@ -87,9 +88,12 @@ class OwnWay {
   readonly names = new Set<string>()
   readonly made = new Set<Value>()
   readonly begun = new Set<Located<'object'>>()
+  /** `if (…) $rules['key'] = 'required'; elseif (…) $rules['key'] = 'required'`: still, neither may be taken. */
+  readonly repeated: [Set<string>, string][] = []
 
   leave(): void {
     for (const one of this.begun) one.optional = new Set(one.members.keys())
+    for (const [optional, name] of this.repeated) optional.add(name)
   }
 }
 
@@ -805,7 +809,10 @@ export class Statements {
         if (part !== null) this.bind(part, found, scope, set)
       })
     } else {
-      for (const { key, to: inner, value: usual } of to.fields) {
+      for (const { key: written, to: inner, value: usual } of to.fields) {
+        const holder = variableOf(written)
+        const said = holder && plainTextOf(this.tracer.evaluate({ is: 'name', name: holder }, scope))
+        const key = said || written
         let found = this.tracer.member(value, key, scope.module)
         if (usual) {
           const other = this.tracer.evaluate(usual, scope)
@@ -957,7 +964,8 @@ export class Statements {
       if (name !== undefined && !isOwn && !owner.members.has(name) && !isChange) {
         owner.optional ??= new Set()
         owner.optional.add(name)
-      } else if (name !== undefined) owner.optional?.delete(name)
+      } else if (name !== undefined && owner.optional?.delete(name) && !isOwn)
+        this.#way.repeated.push([owner.optional, name])
       const [whole] = allOf(value).flatMap((one) => (one.is === 'input' ? (one.input.holder ?? []) : []))
       if (name === undefined && whole)
         owner.like = [...(owner.like ?? []), { is: 'input', input: whole.copied() }]
@@ -992,8 +1000,12 @@ export class Statements {
       if (to.is === 'member' || to.at.is === 'text')
         this.#replace(to.of, this.#rowWith(owner, name, value, scope), scope)
     } else if (owner.is === 'type' && name) owner.statics.set(name, value)
-    else if (owner.is === 'module' && name) owner.modules[0]?.scope.names.set(name, value)
-    else if (owner.is === 'list' && to.is === 'item') {
+    else if (owner.is === 'module' && name) {
+      const home = owner.modules[0]?.scope.names
+      // `if config.IsOpen { store.Clients = store.NewOpen() } else { store.Clients = store.NewGuarded() }`
+      const isChosen = scope.module.language === 'go' && this.#ownDoubts > 0
+      home?.set(name, isChosen ? eitherOf([value, home.get(name)]) : value)
+    } else if (owner.is === 'list' && to.is === 'item') {
       // `guards := make([]Guard, len(all))` has nothing in it that says what it does.
       const isPlace = (one: Value) => one.is === 'instance' || (one.is === 'outside' && !one.args)
       if (value.is === 'function' && owner.open && owner.items.every(isPlace)) owner.items.length = 0
@@ -1003,6 +1015,8 @@ export class Statements {
         // `if is_new: response.status_code = 201` changes one that others may get as it was.
         const call = { ...this.tracer.callOf([value], scope.module), self: owner, data: { isSure: isOwn } }
         this.tracer.native(`${owner.path}.${name}=`, call)
+        // `express.response.problem = function (error) { … }`
+        this.tracer.native(`${owner.path}.*=`, { ...call, args: [value, text(name)] })
       }
       this.members.put(owner, name, value)
     }

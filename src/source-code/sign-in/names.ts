@@ -58,3 +58,7 @@ export const wraps =
 /** Whether middleware of that name is surely no guard: `gzip`, `logRequests`. */
 export const isHarmless = (name: string): boolean =>
   !mayAsk.test(name) && (prepares.test(name) || serves.test(name))
+
+/** A proxy writes these once people have signed in there: `X-Forwarded-User`, `Remote-User`. */
+export const isFromProxy =
+  /^(?:x-)?(?:forwarded|remote|auth-request|authenticated|webauth|proxy)-(?:user|e?mail|preferred-username)$/i

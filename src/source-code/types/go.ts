@@ -58,13 +58,21 @@ const isText = (field: Field) => {
   return type?.is === 'named' && type.name === 'string'
 }
 
+const isTexts = ({ type }: Field) =>
+  type?.is === 'list' && type.of.is === 'named' && type.of.name === 'string'
+
 export function goLimits(field: Field): JsonObject {
   const found: JsonObject = {}
   const isList = field.type?.is === 'list'
   for (const check of checksOf(field)) {
     const [name, value = ''] = check.split('=')
     // Rules after `dive` are for the items.
-    if (name === 'dive') break
+    if (name === 'dive') {
+      const choice =
+        isTexts(field) && /(?:^|,)dive,(?:[^,]*,)*?oneof=([^,]+)/.exec(checksOf(field).join())?.[1]
+      if (choice) found.items = { ...string, enum: choice.split(' ') }
+      break
+    }
     const limit = Number(value)
     const [least, most] = isText(field)
       ? ['minLength', 'maxLength']

@@ -130,10 +130,13 @@ const derivesOf = ({ marks }: { marks: readonly Mark[] }) =>
 
 const ofForm = /"(?:\w+::)*FromForm"/
 
+const ofParts = /"(?:\w+::)*(?:MultipartForm|TryFromMultipart)"/
+
 /** Forms of Rocket leave out what isn't ticked, and lists without items. */
 function isFormWithout(field: Field, owner: TypeCode): boolean {
-  if (!ofForm.test(derivesOf(owner))) return false
   const name = field.type?.is === 'named' ? field.type.name : ''
+  if (ofParts.test(derivesOf(owner))) return name === 'Vec'
+  if (!ofForm.test(derivesOf(owner))) return false
   const hasDefault = field.marks.some(({ args }) =>
     args.some((one) => /^default(?:_with)?$/.test(one.name ?? '')),
   )

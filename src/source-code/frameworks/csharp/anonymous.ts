@@ -1,4 +1,4 @@
-import type { Field, FunctionCode, Parameter } from '../../code'
+import type { Expression, Field, FunctionCode, Parameter } from '../../code'
 import type { Guard, SignIn } from '../../program/contract'
 import { fieldsIn } from '../../program/meanings'
 import type { Tracing } from '../../program/natives'
@@ -17,6 +17,7 @@ import {
   type Of,
   objectOf,
   plain,
+  something,
   started,
   type Thing,
   textIn,
@@ -98,6 +99,7 @@ function contextOf(way: Way): Context {
     (name) => (name === 'User' ? userOf(way) : unknown),
   )
   const context = { ...made, response }
+  way.requests.add(context).add(request)
   contexts.set(way, context)
   return context
 }
@@ -147,6 +149,9 @@ function call(way: Way, { path, args, self }: ForeignCall): Thing | undefined {
   if (isOfController && /^(?:Challenge|Forbid)(?:Async)?$/.test(name) && args.length < 2) way.miss()
   const answer = isOfController ? answered(name, args) : undefined
   if (answer) return answer
+  // `context.GetToken()`, where the program adds that method to what the framework hands over
+  const [added] = self && way.isRequest(self) ? way.tracer.names.extensions(way.module, name) : []
+  if (added) return way.call(started(added, true), [self!, ...args])
   if (!args.includes(userOf(way))) return undefined
   // `permissions.AuthorizeAsync(User, order, "Edit")` may permit it to all; `users.GetUserAsync(User)` finds nobody.
   const found = way.look('user', '')
@@ -288,23 +293,55 @@ export function middlewareGuard({ tracer, contract, path }: Reading, runs: Locat
   return judgeMiddleware(tracer, language, ways)
 }
 
-const filters = new WeakMap<Tracing, Map<FunctionCode, Guard>>()
+/** What a filter does, where the attributes that it looks for are there or not. */
+interface Filtered {
+  guard: Guard
+  asked: ReadonlyMap<string, boolean>
+}
+const filters = new WeakMap<Tracing, Map<FunctionCode, Filtered[]>>()
+
+/** `endpoint.Metadata.GetMetadata<IAllowAnonymous>()`, `marks.Any(one => one is SkipsKeyAttribute)` */
+const asksForMark = /"name":"(?:[\w.]+\.)?(?:I(AllowAnonymous)(?:Filter)?|(\w+)Attribute)"/
+const markAsked = new WeakMap<Expression, string>()
+
+/** The attribute that an expression looks for among those of an action. */
+function markIn(one: Expression): string {
+  const known = markAsked.get(one)
+  if (known !== undefined) return known
+  const [, open, other] = (one.is === 'call' && !one.makes && asksForMark.exec(JSON.stringify(one))) || []
+  const found = open ?? other ?? ''
+  markAsked.set(one, found)
+  return found
+}
 
 /**
  * What a filter of the program's own does with one:
  * `void OnAuthorization(AuthorizationFilterContext context) { if (…) context.Result = new UnauthorizedResult(); }`
+ * @param marks the attributes that stand above an action
  * @param isGiven an endpoint's filter gives its answer back, others put it into their context
  */
 export function filterGuard(
   { tracer, contract, route }: Reading,
   runs: Located<'function'>,
+  marks: ReadonlySet<string> | undefined,
   isGiven = false,
 ): Guard {
-  const known = filters.get(tracer) ?? new Map<FunctionCode, Guard>()
+  const known = filters.get(tracer) ?? new Map<FunctionCode, Filtered[]>()
   filters.set(tracer, known)
-  const before = known.get(runs.code)
-  if (before) return before
-  const language = languageOf(undefined)
+  const own = known.get(runs.code) ?? []
+  known.set(runs.code, own)
+  const before = own.find(({ asked }) => [...asked].every(([name, isThere]) => marks?.has(name) === isThere))
+  if (before) return before.guard
+  const asked = new Map<string, boolean>()
+  const language: Language = {
+    ...languageOf(undefined),
+    setting(_, one) {
+      const wanted = marks && markIn(one)
+      if (!wanted) return undefined
+      asked.set(wanted, marks.has(wanted))
+      return marks.has(wanted) ? something : plain(null)
+    },
+  }
   const ways = waysThrough(tracer, {
     language,
     handOver: (way) => {
@@ -326,7 +363,7 @@ export function filterGuard(
     hasHandler: false,
   })
   const guard = judgeMiddleware(tracer, language, ways)
-  known.set(runs.code, guard)
+  own.push({ guard, asked })
   return guard
 }
 

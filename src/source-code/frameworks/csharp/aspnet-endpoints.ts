@@ -122,7 +122,7 @@ export const map =
             for (const reply of said.replies) contract.reply(reply)
             for (const filter of [...around, said].flatMap((one) => one?.filters ?? [])) {
               if (speaksOfRefusal(reading.tracer, filter.code, filter.scope.module))
-                contract.guards.push(filterGuard(reading, filter, true))
+                contract.guards.push(filterGuard(reading, filter, undefined, true))
               noteHeaders(reading, filter)
             }
             const before = contract.replies.length

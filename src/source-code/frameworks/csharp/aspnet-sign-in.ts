@@ -68,15 +68,20 @@ export function noteSignIn(
   })
   contract.guards.push(...before, usual)
   const filters = isFiltered ? around.flatMap((one) => one.filters) : []
+  const names = new Set(marks.map(({ name }) => name.replace(/Attribute$/, '')))
+  if (isOpen) names.add('AllowAnonymous')
   for (const filter of [...marks.flatMap((one) => filterOf(tracer, route.module, one) ?? []), ...filters])
-    contract.guards.push(guardOf(reading, filter, isOpen))
+    contract.guards.push(guardOf(reading, filter, names))
 }
 
 /** What a filter of the program's own does: it asks all, whatever is allowed, unless it looks for that itself. */
-function guardOf(reading: Reading, { runs, source, isForAll }: Filter, isOpen: boolean): Guard {
-  if (!runs || !/Unauthorized|Forbid|\b40[13]\b/.test(source)) return { does: 'passes' }
-  if (isOpen && /AllowAnonymous/.test(source)) return { does: 'passes' }
-  const guard = filterGuard(reading, runs)
+function guardOf(reading: Reading, { runs, source, isForAll }: Filter, marks: ReadonlySet<string>): Guard {
+  if (!runs) return { does: 'passes' }
+  // Refusing requests is all that an authorization filter is for, whatever it answers then.
+  const mayRefuse = /^OnAuthorization/.test(runs.code.name) || /Unauthorized|Forbid|\b40[13]\b/.test(source)
+  if (!mayRefuse) return { does: 'passes' }
+  if (marks.has('AllowAnonymous') && /AllowAnonymous/.test(source)) return { does: 'passes' }
+  const guard = filterGuard(reading, runs, marks)
   if (guard.does === 'passes' || (guard.does !== 'unknown' && guard.by)) return guard
   const by = guard.by ?? signInIn(source)
   const ways = by ? { by } : waysOf(reading.tracer, reading.route.module, [])

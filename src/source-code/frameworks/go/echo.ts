@@ -30,6 +30,7 @@ import {
   bindFields,
   bindForm,
   cookie,
+  errorsOf,
   formFile,
   formValue,
   httpKnowledge,
@@ -244,5 +245,5 @@ export const echo: Framework = {
       ...each('Get Set', () => unknown),
     }),
   },
-  members: httpKnowledge.members!,
+  members: { ...httpKnowledge.members, ...errorsOf('echo') },
 }

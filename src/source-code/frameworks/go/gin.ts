@@ -1,3 +1,4 @@
+import type { JsonObject } from '../../../base/record'
 import { readInto } from '../../libraries/go'
 import { askedBeside } from '../../program/asked-beside'
 import { type Call, methodsOf, type Native } from '../../program/natives'
@@ -13,7 +14,7 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
-import { binary, each } from '../../types/basics'
+import { binary, each, string } from '../../types/basics'
 import type { Framework } from '../framework'
 import { handlersIn } from '../handler-code'
 import { type PathStyle, segments } from '../path-styles'
@@ -77,6 +78,18 @@ const bind =
     return unknown
   }
 
+const texts: JsonObject = { type: 'array', items: string }
+const textsByName: JsonObject = { type: 'object', additionalProperties: string }
+
+/** `c.QueryArray("id")`, `c.PostFormMap("names")` */
+const valued =
+  (read: Native, schema: JsonObject): Native =>
+  (call) => {
+    const value = read(call)
+    if (value?.is === 'input') value.input.schema = schema
+    return value
+  }
+
 /** `page, ok := c.GetQuery("page")` */
 const withFlag =
   (native: Native): Native =>
@@ -128,11 +141,15 @@ export const gin: Framework = {
       Query: partNamed('query'),
       DefaultQuery: partNamed('query'),
       GetQuery: withFlag(partNamed('query')),
-      QueryArray: (call) => {
-        const value = partNamed('query')(call)
-        if (value?.is === 'input') value.input.schema = { type: 'array', items: { type: 'string' } }
-        return value
-      },
+      QueryArray: valued(partNamed('query'), texts),
+      GetQueryArray: withFlag(valued(partNamed('query'), texts)),
+      QueryMap: valued(partNamed('query'), textsByName),
+      GetQueryMap: withFlag(valued(partNamed('query'), textsByName)),
+      PostFormArray: valued(formValue, texts),
+      GetPostFormArray: withFlag(valued(formValue, texts)),
+      PostFormMap: valued(formValue, textsByName),
+      GetPostFormMap: withFlag(valued(formValue, textsByName)),
+      GetPostForm: withFlag(formValue),
       GetHeader: partNamed('header'),
       Cookie: withFlag(partNamed('cookie')),
       ...each('PostForm DefaultPostForm', formValue),

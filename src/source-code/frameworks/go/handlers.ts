@@ -1,3 +1,4 @@
+import { STATUS_CODES } from 'node:http'
 import { readInto } from '../../libraries/go'
 import { askedBeside } from '../../program/asked-beside'
 import { type Contract, formType } from '../../program/contract'
@@ -12,6 +13,7 @@ import {
   membersOf,
   mostChoices,
   type Outside,
+  object,
   oneOf,
   outside,
   plainTextOf,
@@ -387,6 +389,16 @@ export const setHeader: Native = ({ tracer, args }) => {
   if (name?.toLowerCase() === 'content-type') tracer.contract.mediaType = value?.split(';')[0]?.trim()
   return unknown
 }
+
+/** `return echo.ErrNotFound` */
+export const errorsOf = (framework: string): Knowledge['members'] =>
+  Object.fromEntries(
+    Object.entries(STATUS_CODES).flatMap(([code, phrase = '']) =>
+      code < '400'
+        ? []
+        : [[`${framework}.Err${phrase.replace(/\W/g, '')}`, () => object([['status', text(code)]])]],
+    ),
+  )
 
 /** `http.MethodPost`, `echo.POST` */
 const methodNames = Object.fromEntries(

@@ -176,15 +176,18 @@ const securityContext = (way: Way): Thing =>
     '...': unknown,
   })
 
-type Kind = 'passes by returning' | 'says whether it passes' | 'hands on'
+type Kind = 'passes by returning' | 'says whether it passes' | 'hands on' | 'may answer'
 
 /** How methods of filters, interceptors and resolvers let a request pass. */
 const kindOf = ({ code }: Located<'function'>): Kind =>
   /^(?:preHandle|isAccessAllowed|onAccessDenied)$/.test(code.name)
     ? 'says whether it passes'
-    : code.parameters.some(({ type }) => /(?:Chain|^ProceedingJoinPoint)$/.test(typeName(type)))
-      ? 'hands on'
-      : 'passes by returning'
+    : // `@RequestFilter HttpResponse<?> check(…)` of Micronaut gives null where a request may go on.
+      code.marks.some((one) => one.name === 'RequestFilter') && typeName(code.returns) !== 'void'
+      ? 'may answer'
+      : code.parameters.some(({ type }) => /(?:Chain|^ProceedingJoinPoint)$/.test(typeName(type)))
+        ? 'hands on'
+        : 'passes by returning'
 
 export function handedTo(way: Way, filter: Located<'function'>, target: Target, sight: Sight): Handed {
   const request = requestOf(way, target, sight)
@@ -212,12 +215,15 @@ export function handedTo(way: Way, filter: Located<'function'>, target: Target, 
         if (/Chain$/.test(name)) return chain
         if (name === 'MethodParameter') return marked
         if (name === 'SecurityContext') return securityContext(way)
+        if (name === 'HttpSession') return way.call(way.member(request, 'getSession'), [])
         if (/JoinPoint$/.test(name)) return joinPoint(way, handler(), goOn)
         // `new SaInterceptor(handler -> …)`
         return name === 'Object' || !type ? handler() : something
       })
     },
     answer(given) {
+      if (kind === 'may answer')
+        return new End(way.decide(given) ? 'refused' : 'passed', statusIn(given), given)
       const isPassed = kind === 'hands on' ? false : kind === 'passes by returning' || way.decide(given)
       return new End(isPassed ? 'passed' : 'refused', isPassed ? undefined : statusIn(given), given)
     },
@@ -372,9 +378,17 @@ const findsByKey = /^(?:get|select)By(?:Id|PrimaryKey)$/
 /** What makes something of a text can't do that with null, and neither can what takes plain numbers. */
 const needsAll =
   /^(?!String\.)[A-Z]\w*\.(?:valueOf|parse(?:Int|Long|Double|Float|Short|Byte)?|fromString)$|^(?:PageHelper\.(?:startPage|offsetPage)|PageRequest\.of)$/
-const checksToken = /(?:^|\.)(?:parse\w*(?:Claims|Jws|Jwt|Token)|decode\w*|verify\w*|validate\w*)$/
+const checksToken = /(?:^|\.)(?:parse\w*(?:Claims|Jws|Jwt|Token)|decode\w*|verify\w*|validate\w*)$/i
 
-function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefined {
+/** `import static org.springframework.util.StringUtils.hasText` */
+function withOwner({ module }: Way, path: string): string {
+  const from = path.includes('.') ? undefined : module.code.imports.find(({ local }) => local === path)?.from
+  const owner = from && lastOf(from)
+  return owner && /^[A-Z]/.test(owner) ? `${owner}.${path}` : path
+}
+
+function call(way: Way, { to, path: said, args, self }: ForeignCall): Thing | undefined {
+  const path = self ? said : withOwner(way, said)
   const [first = unknown, second = unknown] = args
   const name = lastOf(path)
   if (/^(?:Optional|Mono)\.empty$/.test(path)) return plain(undefined)
@@ -400,6 +414,8 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
   // `orders.find(id).map(order -> …)`: there may be none.
   const isMaybe = way.isLast && self === unknown && first.is === 'function'
   if (isMaybe && /^(?:map|flatMap|ifPresent)$/.test(name) && !way.choose()) return plain(undefined)
+  // `private static final ThreadLocal<User> current`, where a filter has put who it is
+  if (name === 'get' && self && keepsUser(self)) return way.look('user', '')
   const known = knownByPath(way, path, args)
   if (known) return known
   // `HandlerInterceptor.super.preHandle(…)`
@@ -428,7 +444,8 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
   const isOfEnum = name === 'valueOf' && self?.is === 'started' && self.value.is === 'type'
   if (way.incomplete && args.some(isMissing) && (isOfEnum || needsAll.test(path))) return demand(way, missing)
   // `Tokens.verify(null)` throws, of whatever package it is.
-  if (isMissing(first) && checksToken.test(path)) return demand(way, first)
+  const key = args.find(isMissing)
+  if (key && checksToken.test(path)) return demand(way, key)
   const isStatic = to !== undefined && /^[A-Z]/.test(path)
   // `ShopException.fail(Answers.NOT_LOGIN)`
   if (isStatic && /(?:Exception|Error)\.(?:fail|raise|throw\w*|cast)$/.test(path)) throw new Thrown(noToken)
@@ -518,6 +535,13 @@ function comparedTexts(name: string, [whole, ...parts]: Given): boolean | undefi
   return all.includes(undefined) ? undefined : false
 }
 
+function keepsUser(one: Thing): boolean {
+  const value = one.is === 'started' ? one.value : undefined
+  if (value?.is !== 'outside' || !/ThreadLocal\b/.test(value.path)) return false
+  return value.self?.is === 'type' && isOfPerson.test(value.self.code.name)
+}
+const isOfPerson = /user|member|account|login|staff|admin|principal|session|^basecontext/i
+
 const notSignedIn = (way: Way): Thing => not(way, not(way, way.look('session', '')))
 
 /** What filters of Shiro inherit. */
@@ -571,7 +595,11 @@ function knownByPath(way: Way, path: string, args: Given): Thing | undefined {
       getResponse: native(responseOf),
       '...': unknown,
     })
-  if (path === 'WebUtils.getCookie') return way.look('cookie', textIn(second) ?? '')
+  if (/^(?:WebUtils|(?:Jakarta)?ServletUtil)\.getCookie$/.test(path))
+    return way.look('cookie', textIn(second) ?? '')
+  // Hutool's `ServletUtil.getHeaderIgnoreCase(request, "X-Key")`
+  if (/^(?:Jakarta)?ServletUtil\.getHeader/.test(path))
+    return way.call(way.member(first, 'getHeader'), [second])
   if (/^SaRouter\./.test(path)) return router(way, true, name, args)
   if (name === 'getBean') {
     const type = first.is === 'started' && first.value.is === 'type' ? first.value : undefined

@@ -28,7 +28,9 @@ const filledIn: Given = (mark, tracer, module, declared, type) => {
   // Of a type it says something else: that it never changes.
   const said = type ? undefined : new Marks(tracer, module).text(mark, 'value')
   if (!said?.includes('${')) return undefined
-  const whole = withSettings(tracer.program, said, module.path)
+  // `#{'${open.urls}'.split(',')}`
+  const [, split] = /^#\{\s*'(.*)'\.split\(\s*'\s*,\s*'\s*\)\s*\}$/.exec(said) ?? []
+  const whole = withSettings(tracer.program, split ?? said, module.path)
   // Of a list that is out of sight nothing is known.
   return hasHole(whole) && isList(declared) ? undefined : valueSaid(whole, declared)
 }

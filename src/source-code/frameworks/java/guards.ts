@@ -78,14 +78,16 @@ export function putFilter(
   patterns: readonly string[],
 ): void {
   const filter = refusingMethod({ tracer }, value, /^doFilter/)
-  if (filter)
-    interceptorsOf(tracer).push({
-      file: module.path,
-      filter,
-      includes: patterns.map(ofServlets),
-      excludes: [],
-    })
+  if (filter) putMethod(tracer, filter, module.path, patterns)
 }
+
+export const putMethod = (
+  tracer: Tracing,
+  filter: Located<'function'>,
+  file: string,
+  patterns: readonly string[],
+): void =>
+  void interceptorsOf(tracer).push({ file, filter, includes: patterns.map(ofServlets), excludes: [] })
 
 /** `new DelegatingFilterProxy("signedIn")` stands for the bean of that name. */
 function filterIn(tracer: Tracing, value: Value | undefined): Value | undefined {

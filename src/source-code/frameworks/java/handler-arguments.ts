@@ -16,7 +16,7 @@ import { bindingOf } from './bound-fields'
 import { isConverted } from './converters'
 import type { Argument, Dialect } from './dialect'
 import { fieldsRead } from './fields-read'
-import { isToldErrors } from './handler-guard'
+import { hasEmptyDefault, isToldErrors } from './handler-guard'
 import { noteNumbers, sentInstead } from './jackson'
 import { servletResponse } from './servlet-answers'
 import { groupsChecked } from './validation'
@@ -63,7 +63,7 @@ export function argumentFor(
       ...javaLimits(parameter),
     }
     if (!isOptional) input.required = true
-    else if (hasDefault(parameter)) input.required = false
+    else if (hasDefault(parameter) && !hasEmptyDefault(parameter)) input.required = false
     return instance
   }
   switch (from) {

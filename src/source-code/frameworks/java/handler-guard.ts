@@ -87,8 +87,15 @@ function sentAs(way: Way, { name, type, marks }: Parameter, { module, body }: Se
   if (/^(?:\w*Map|JSONObject|JsonObject|JsonNode|ObjectNode)$/.test(type.name)) return mapOf(way)
   if (/Request$|Response$|Model$/.test(type.name)) return undefined
   const read = way.read(place, called)
+  if (hasEmptyDefault({ marks }) && isMissing(read)) return { ...plain(''), isMissed: true }
   return isNeverNull.test(type.name) ? read : orNothing(read)
 }
+
+/** `@RequestParam(defaultValue = "") String q`: code may refuse that as well. */
+export const hasEmptyDefault = ({ marks }: Pick<Parameter, 'marks'>): boolean =>
+  marks.some(({ args }) =>
+    args.some(({ name, value }) => name === 'defaultValue' && value.is === 'text' && value.value === ''),
+  )
 
 /** Where nothing comes, these aren't null. */
 const isNeverNull = /^(?:Optional\w*|List|Set|SortedSet|Collection|Map|MultiValueMap)$/
@@ -236,7 +243,10 @@ function guardIn(reading: Reading, handler: Located<'function'>): Guard {
     const isRefused = ways.every(
       ({ how, status, way }) => /^40[13]$/.test(status ?? '') || (how === 'refused' && way.isForWho),
     )
-    if (guard.does === 'asks' && isRefused) return guard
+    // `@RequestHeader("Authorization") String token` is read before any of its code says what that holds.
+    const isUntold = guard.by?.scheme.name === 'Authorization'
+    if (guard.does === 'asks' && isRefused)
+      return { ...guard, ...(isUntold && { by: credentialsOf(reading) ?? guard.by }) }
     // `who.isUserInRole("staff") ? all : shown`
     const isAnswered = ways.every(
       ({ how, way, value }) =>

@@ -1,9 +1,13 @@
+import type { TypeCode } from '../../code'
 import type { Guard } from '../../program/contract'
+import type { Tracing } from '../../program/natives'
 import { once } from '../../program/once'
-import { oneOf } from '../../program/values'
+import { type Module, oneOf } from '../../program/values'
+import { Marks, methodOf } from '../marks'
 import type { Reading } from '../routes'
 import { letsPass } from './access-expressions'
-import { askedOf } from './filter-outcomes'
+import { askedOf, notePlaced } from './filter-outcomes'
+import { putMethod } from './guards'
 import { guardOfMarks } from './marked-access'
 import { isBuiltWith } from './packages'
 import { allOfThem, ofMethod, ofPath } from './request-matchers'
@@ -51,4 +55,16 @@ export function guardOfMicronaut(reading: Reading): Guard | undefined {
   if (!hasModule(tracer, file)) return marked
   const { does } = marked ?? decided({ rules: mapped(tracer), rest: 'asks' }, askedOf(reading))
   return does === 'passes' ? (takingUser(reading) ?? { does: 'answers' }) : { does }
+}
+
+/** `@Filter("/api/**") class KeyFilter implements HttpServerFilter`, `@ServerFilter` with methods that are marked themselves */
+export function readFilter(tracer: Tracing, type: TypeCode, module: Module): void {
+  const marks = new Marks(tracer, module, type)
+  const mark = marks.find(type, 'Filter', 'ServerFilter')
+  if (!mark) return
+  const patterns = marks.paths(mark, 'value', 'patterns')
+  notePlaced(tracer, type)
+  for (const code of type.methods)
+    if (code.name === 'doFilter' || code.marks.some(({ name }) => name === 'RequestFilter'))
+      putMethod(tracer, methodOf(code, type, module), module.path, patterns[0] ? patterns : ['/**'])
 }

@@ -13,7 +13,7 @@ import { saying } from './contracts'
 import { readMethod } from './controllers'
 import { type Argument, type Dialect, nameIn } from './dialect'
 import { noteHandlers } from './exceptions'
-import { guardOfMicronaut } from './micronaut-security'
+import { guardOfMicronaut, readFilter } from './micronaut-security'
 import { requestParts } from './request-parts'
 import { settingNamed, withSettings } from './settings'
 import { mediaTypes } from './spring'
@@ -43,6 +43,7 @@ const verbs: Record<string, string> = {
 function read(tracer: Tracing, module: Module): void {
   const marks = new Marks(tracer, module)
   for (const { code } of module.types.values()) {
+    readFilter(tracer, code, module)
     if (handledBy(code)) noteHandlers(tracer, withHandler(code), module)
     const controller = marks.find(code, 'Controller')
     if (!controller) continue

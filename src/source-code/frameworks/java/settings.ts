@@ -48,7 +48,10 @@ function sourcesIn(program: Program): Source[] {
     if (!isSettings.test(path) || !isOne || isOfTests.test(path)) return []
     // What the build fills in, `@project.version@`, is no YAML before that.
     const text = given.replace(/@([\w.-]+)@/g, (_, name) => builtIn(program, name, path) ?? `\${${name}}`)
-    const values = name.endsWith('.properties') ? properties(text) : yaml(text)
+    const values = new Map(name.endsWith('.properties') ? properties(text) : yaml(text))
+    // Quarkus has its profiles in the names.
+    for (const [one, value] of values)
+      if (one.startsWith('%prod.') && !values.has(one.slice(6))) values.set(one.slice(6), value)
     return [{ home: homeOf(path), name, isMain: isMain.test(name), values, ...(profile && { profile }) }]
   })
 }

@@ -170,7 +170,7 @@ function sessionOf(tracer: Tracing, file: string): SignIn[] {
   }
   for (const source of sources) {
     const [, name] = readsToken.exec(source) ?? []
-    if (name) return [/^authori[sz]ation$/i.test(name) ? signInBy('bearerAuth') : signInWithHeader(name)]
+    if (name) return [credentialsIn(tracer, file, source) ?? signInWithHeader(name)]
   }
   return hasShiro(tracer, file) ? [signInBySession(tracer, file)] : []
 }

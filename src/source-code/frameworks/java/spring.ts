@@ -16,6 +16,7 @@ import {
   type Module,
   oneOf,
   plainTextOf,
+  type Typed,
   unknown,
   type Value,
 } from '../../program/values'
@@ -199,6 +200,8 @@ function readController(
   const methods = [...methodsOfType(tracer, type, module)]
   const isData = ({ code, scope }: Located<'function'>) => {
     const own = new Marks(tracer, scope.module, type)
+    // `@RestController` says nothing of those that name a page themselves.
+    if (code.returns?.is === 'named' && code.returns.name === 'ModelAndView') return false
     return (
       isApi ||
       own.find(code, 'ResponseBody', 'ResponseStatus') !== undefined ||
@@ -306,6 +309,18 @@ function verbsOf(marks: Marks, mark: Mark, shared: readonly string[]): Iterable<
 const provided =
   /^(?:HttpServletRequest|HttpServletResponse|ServerHttpRequest|ServerHttpResponse|ServerWebExchange|WebRequest|NativeWebRequest|ServletWebRequest|HttpSession|Principal|Authentication|Map|Model|ModelMap|ModelAndView|BindingResult|Errors|Locale|UriComponentsBuilder|Jwt|UserDetails|OidcUser|OAuth2User|CsrfToken|\w*AuthenticationToken|\w*AuthenticatedPrincipal|HandlerMethod|HttpMethod|RedirectAttributes|HttpHeaders|SseEmitter|PagedResourcesAssembler|SessionStatus|TimeZone|ZoneId|OutputStream|Writer|MultipartHttpServletRequest|MultipartRequest)$/
 
+/** `class StaffToken implements Authentication`: whoever asks, as Spring Security knows them. */
+function isCaller(tracer: Tracing, typed: Typed, depth = 0): boolean {
+  const meaning = tracer.meanings.of(typed)
+  if (meaning.is === 'foreign')
+    return /(?:^|\.)(?:Principal|\w*Authentication(?:Token)?|UserDetails)$/.test(meaning.name)
+  return (
+    meaning.is === 'defined' &&
+    depth < 5 &&
+    tracer.meanings.bases(meaning).some((base) => isCaller(tracer, base, depth + 1))
+  )
+}
+
 const dialect: Dialect = {
   argument(parameter, marks, reading, schema) {
     const mark = parameter.marks.find(({ name }) =>
@@ -358,7 +373,9 @@ const dialect: Dialect = {
     }
     // `HttpEntity<Car> request` is the body with its headers.
     if (/^(?:(?:Http|Request)Entity|InputStream|Reader)$/.test(type)) return { from: 'body' }
-    if (provided.test(type)) return { from: 'nothing' }
+    const isPerson =
+      parameter.type !== undefined && isCaller(reading.tracer, { type: parameter.type, module: marks.module })
+    if (provided.test(type) || isPerson) return { from: 'nothing' }
     if (isFile) return { from: 'file' }
     // `@FilterFor(Car.class) Filter filter`: a resolver of the program's own makes it of the request.
     const { tracer, route } = reading

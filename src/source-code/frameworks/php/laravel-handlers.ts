@@ -343,7 +343,13 @@ export const redirect = (status = '302') => made({ status })
 const validate: Native = ({ tracer, args: [rules = unknown] }) => checkedBy(tracer, rules)
 
 /** `$request->input('name')`, from the body or the query. */
-const input: Native = ({ tracer, args }) => inputNamed(tracer, plainTextOf(args[0]))
+const input: Native = ({ tracer, args: [name, usual] }) => {
+  const found = inputNamed(tracer, plainTextOf(name))
+  // `$request->input('backend', 'disk')` has something for those who don't say it, whatever refuses the rest.
+  const hasUsual = usual && (usual.is === 'text' || (usual.is === 'constant' && usual.value !== null))
+  if (found.is === 'input' && found.input.isPart && hasUsual) found.input.required ??= false
+  return found
+}
 
 function inputNamed({ contract }: Call['tracer'], name: string | undefined): Value {
   const body = () => (contract.bodyTypes.size > 0 ? contract.body : contract.bodyAs('application/json'))
@@ -466,6 +472,13 @@ const reads: Record<string, Native> = {
   },
 }
 
+const readFrom =
+  (part: 'header' | 'cookie'): Native =>
+  ({ tracer, args }) => {
+    const name = plainTextOf(args[0])
+    return name ? { is: 'input', input: tracer.contract[part].get(name) } : unknown
+  }
+
 /** What handlers call to read a request and to answer it. */
 export const handlerCalls: Record<string, Native> = {
   ...methodsOf(['laravel.Request', 'Request', 'Input', 'Binput'], reads),
@@ -488,10 +501,8 @@ export const handlerCalls: Record<string, Native> = {
       return typedInput(schema)(call)
     },
     ...each('array collect', typedInput({ type: 'array' })),
-    header: ({ tracer, args }) => {
-      const name = plainTextOf(args[0])
-      return name ? { is: 'input', input: tracer.contract.header.get(name) } : unknown
-    },
+    header: readFrom('header'),
+    cookie: readFrom('cookie'),
     bearerToken: ({ tracer }) => {
       tracer.contract.signedIn('bearerAuth')
       return unknown

@@ -173,7 +173,11 @@ export const laravel: Framework = {
     // Whoever uses what a job gives back runs it at once: `$order = $this->dispatch(new CreateOrder($request))`
     ...each(
       'dispatch dispatch_sync dispatch_now any.dispatch any.dispatchSync any.dispatchNow Bus.dispatch Bus.dispatchSync',
-      (({ tracer, args: [job = unknown], module }) => {
+      (({ tracer, self, args, module }) => {
+        // `ReadReport::dispatch($request->all())` looks at what was sent somewhere else.
+        const isWhole = args.some((one) => one.is === 'input' && !one.input.isPart)
+        const type = isWhole ? oneOf(self) : unknown
+        const job = type.is === 'type' ? tracer.call(type, args, module) : (args[0] ?? unknown)
         const handle = /^(?:object|instance)$/.test(oneOf(job).is)
           ? oneOf(tracer.member(job, 'handle', module))
           : unknown

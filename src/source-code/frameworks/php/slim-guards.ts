@@ -189,6 +189,8 @@ function languageOf(): Language {
     make: (_, { path, args }) => (/Response$/.test(path) ? responseOf(args[0] ?? plain(200)) : undefined),
     named(way, name) {
       if (name === '_SESSION') return values(way, 'session')
+      // `$_SERVER['REDIRECT_HTTP_AUTHORIZATION']`, wherever the program keeps that
+      if (/^(?:REDIRECT_)*HTTP_AUTHORIZATION$/.test(name)) return way.look('header', 'Authorization')
       return name === '_COOKIE' ? values(way, 'cookie') : undefined
     },
     meet(way, one, next) {

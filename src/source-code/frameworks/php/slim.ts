@@ -138,13 +138,18 @@ function handlerOf(call: Call, value: Value | undefined): Value {
   }
   if (one.is === 'list') return methodIn(call, one.items[0], plainTextOf(one.items[1]) ?? '__invoke')
   if (one.is !== 'text') return one
-  const [type = '', name = '__invoke'] = one.text.split(':')
-  const short = type.split('\\').at(-1)!
-  return methodIn(
-    call,
-    call.tracer.program.defining('php', short).flatMap((other) => other.types.get(short) ?? [])[0],
-    name,
-  )
+  const [, name = '__invoke'] = one.text.split(':')
+  return methodIn(call, classIn(call, one.text), name)
+}
+
+/** `'\\Shop\\Orders:show'` */
+function classIn({ tracer }: Call, said: string): Value | undefined {
+  const path = said.replace(/:.*/, '').replace(/^\\/, '').split('\\')
+  const short = path.at(-1)!
+  const all = tracer.program.defining('php', short)
+  const home = path.slice(0, -1).join('\\')
+  const own = all.filter(({ code }) => code.space === home)
+  return (own.length > 0 ? own : all).flatMap((other) => other.types.get(short) ?? [])[0]
 }
 
 /** What a program can go on with after it has added a route. */
@@ -352,7 +357,10 @@ export const slim: Framework = {
 
 /** A guard is a function, or a class with a `process` method or one that can be called. */
 const guardOf = (call: Call, value: Value): Value => {
-  const one = oneOf(value)
+  const said = oneOf(value)
+  // The container makes what is only named: `->add('Shop\\SignedIn')`
+  const one =
+    said.is === 'text' ? (classIn(call, said.text) ?? servicesOf(call.tracer).get(said.text) ?? said) : said
   const isClass = one.is === 'type' || (one.is === 'object' && one.type)
   const found = isClass ? ['process', '__invoke'].map((name) => methodIn(call, one, name)) : []
   return found.find(({ is }) => is === 'function') ?? one

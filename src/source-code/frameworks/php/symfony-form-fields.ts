@@ -38,6 +38,7 @@ export interface Fields {
   isChanging?: boolean
   /** The name of a part of a form that stands in it with fields of its own. */
   name?: string | undefined
+  createdBy?: readonly Value[]
 }
 
 export const noFields = (parts: Fields['parts'] = new Map()): Fields => ({
@@ -184,12 +185,16 @@ function refusesNull({ takes }: Part, field: JsonObject, options: Options): bool
   return isOne && isTyped && !options.has('empty_data')
 }
 
-const add: Native = ({ tracer, self, args }) => {
+const add: Native = ({ tracer, self, args: given }) => {
   const fields = (self as Outside).data as Fields
-  const [first] = args.map(oneOf)
+  const [first] = given.map(oneOf)
   // `->add($builder->create('address', FormType::class)->add('town'))`
-  const inner = first?.is === 'outside' && first.path === builder ? (first.data as Fields) : undefined
-  const name = inner?.name ?? plainTextOf(first)
+  const made = first?.is === 'outside' && first.path === builder ? (first.data as Fields) : undefined
+  // `->add($builder->create('tags', TextType::class)->addModelTransformer($lists))` is no form within this one.
+  const isField = made?.createdBy && Object.keys(made.properties).length === 0 && !made.isOpen
+  const args = isField ? made.createdBy! : given
+  const inner = isField ? undefined : made
+  const name = inner?.name ?? plainTextOf(args[0])
   if (name === undefined) {
     fields.isOpen = true
     return self
@@ -361,7 +366,9 @@ export const formFields: Record<string, Native> = {
       return self
     },
     create: ({ args }) =>
-      outside(builder, { data: { ...noFields(), name: plainTextOf(args[0]) } satisfies Fields }),
+      outside(builder, {
+        data: { ...noFields(), name: plainTextOf(args[0]), createdBy: args } satisfies Fields,
+      }),
     addEventListener: listen,
     // `->setRequired(false)->add(…)`
     '*': ({ self, data }) => (/^(?:get|has|create|count)/.test(String(data)) ? undefined : self),

@@ -215,7 +215,8 @@ function givenBack(ways: Outcomes): Found {
   )
   if (isForWho && all.some(isThere) && !all.every(isThere)) return elseMissed
   if (all.every((one) => one.is === 'plain' && !one.value)) return all.some(isMissed) ? missing : first
-  if (all.every(isVisitor)) return 'visitor'
+  // `return (request.user, None)` of a class that authenticates
+  if (all.every((one) => isVisitor(one.is === 'list' ? one.items[0] : one))) return 'visitor'
   return others.length === 0 && first.is === 'plain' ? first : all.every(isThere) ? something : unknown
 }
 
@@ -309,6 +310,8 @@ function requestOf(way: Way): Of<'object'> {
   const request: Of<'object'> = objectOf({}, (name) => {
     if (/^(?:path|path_info)$/.test(name)) return address()
     if (name === 'resolver_match') return matchOf(way)
+    // The REST framework puts its own around the one of Django.
+    if (name === '_request') return request
     if (name === 'endpoint') return endpointIn(way)
     if (name === 'blueprint') {
       const endpoint = textIn(endpointIn(way))
@@ -383,6 +386,8 @@ export const python: Language = {
   hasBlocks: false,
   isEmptyFalse: true,
   kept(way, path) {
+    // `return self.get_response(request) if self.get_response else None`
+    if (path === 'get_response') return native(() => passOn(way))
     const [, name] = ofPackage.exec(path) ?? []
     return name || /(?:^|\.)request$/.test(path) ? keptAs(way, name ?? 'request') : undefined
   },

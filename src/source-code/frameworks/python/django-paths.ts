@@ -92,7 +92,7 @@ function addPaths(
     }
     if (one.is !== 'outside') continue
     const registered = viewSetsOf(one)
-    if (registered) addViewSets(tracer, router, before, registered)
+    if (registered) addViewSets(tracer, router, before, registered, spaces)
     else if (one.path === 'django.include') {
       const space = plainTextOf(one.args?.[0])
       const inner = space ? [...spaces, space] : spaces

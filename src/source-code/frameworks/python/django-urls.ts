@@ -127,6 +127,8 @@ export interface ViewSets {
     views: Value
     line: number
     module: Module
+    /** What the names of its addresses begin with, if that is said. */
+    name?: string
     above?: ReadonlyMap<string, View>
   }[]
   /** What stands before all of them, from one router within another. */
@@ -243,7 +245,11 @@ const register: Native = ({ tracer, self, args, named, line, module }) => {
     return set.is === 'type' ? [[name.slice(1, -1), set]] : []
   })
   const before = found.before.replace(/<\?>/g, () => above.shift() ?? '<id>')
-  found.entries.push({ prefix: `${before}${own}`, views, line, module, above: new Map(keys) })
+  const name = plainTextOf(args[2] ?? named.get('basename') ?? named.get('base_name'))
+  found.entries.push({
+    ...{ prefix: `${before}${own}`, views, line, module, above: new Map(keys) },
+    ...(name !== undefined && { name }),
+  })
   const inner: ViewSets = { ...found, before: `${found.before}${own}/<?>/`, outer: [...outer, views] }
   return outside('django.router', { data: inner })
 }

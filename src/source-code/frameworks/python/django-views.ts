@@ -19,7 +19,7 @@ import {
 import { demandsUser } from '../../sign-in/names'
 import { sourceOf } from '../handler-code'
 import { allMethods, methodNamed, methodOf } from '../marks'
-import type { Reading, Router } from '../routes'
+import type { Reading, Route, Router } from '../routes'
 import { failsAt } from './arguments'
 import { followView, noteKeys, readAction, readOwn } from './django-actions'
 import { attribute, basesOf, foreignBases, typeOf } from './django-classes'
@@ -41,6 +41,7 @@ import { admit, askBehind, asksOnPage, isOfFramework, readPermissions } from './
 import { answerToken, handsOutTokens } from './django-tokens'
 import { after, lookupOf, lostViewSets, type ViewSets } from './django-urls'
 import { responseIn } from './responses'
+import { nameRoute } from './route-names'
 
 // The routes of one view, and those of a set of them.
 
@@ -337,8 +338,9 @@ export function addViewSets(
   router: Router,
   before: string,
   { entries, end, routes, isBulk, above }: ViewSets,
+  spaces: readonly string[] = [],
 ): void {
-  for (const { prefix, views, line, module, above: outer } of entries) {
+  for (const { prefix, views, line, module, name: called, above: outer } of entries) {
     const view = oneOf(views)
     const foreign = view.is === 'outside' ? actionsOf(view.path.split('.').at(-1)!) : []
     if (foreign.length > 0) {
@@ -357,21 +359,26 @@ export function addViewSets(
     const own = lookup === 'pk' ? 'id' : lookup
     const start = after(before, prefix)
     const detail = `${start}/<${own}>`
-    const add = (method: string, path: string, handler: Value, follow: (reading: Reading) => void) => {
+    const add = (
+      method: string,
+      path: string,
+      handler: Value,
+      follow: (reading: Reading) => void,
+      action?: string,
+    ) => {
       if (!isAllowed(tracer, view, method)) return
-      router.add({
-        is: 'route',
-        route: {
-          ...{ method, path: `${path}${end}`, module, line, handlers: [handler] },
-          read: (reading) => {
-            for (const [, name] of path.matchAll(/<(\w+)>/g)) reading.contract.path.get(name!)
-            follow(reading)
-            noteParsers(reading, view, module)
-            renderAnswers(reading, view, module)
-            noteKeys(reading, new Map([...(above ?? []), ...(outer ?? []), [own, view]]))
-          },
+      const route: Route = {
+        ...{ method, path: `${path}${end}`, module, line, handlers: [handler] },
+        read: (reading) => {
+          for (const [, name] of path.matchAll(/<(\w+)>/g)) reading.contract.path.get(name!)
+          follow(reading)
+          noteParsers(reading, view, module)
+          renderAnswers(reading, view, module)
+          noteKeys(reading, new Map([...(above ?? []), ...(outer ?? []), [own, view]]))
         },
-      })
+      }
+      if (called !== undefined && action) nameRoute(route, { name: `${called}-${action}`, spaces })
+      router.add({ is: 'route', route })
     }
     const inherited = new Set(basesOf(tracer, view).flatMap(actionsOf))
     const placeOf = (url: string, name = '') =>
@@ -396,7 +403,13 @@ export function addViewSets(
     for (const [name, [method, isDetail]] of Object.entries(usualPlaces)) {
       const own = inherited.has(name) ? answererOf(tracer, view, name) : methodNamed(tracer, view, name)
       if (!own && !inherited.has(name)) continue
-      add(method, isDetail ? detail : start, own ?? view, (reading) => readAction(reading, view, name, own))
+      add(
+        method,
+        isDetail ? detail : start,
+        own ?? view,
+        (reading) => readAction(reading, view, name, own),
+        isDetail ? 'detail' : 'list',
+      )
     }
     for (const method of allMethods(tracer, view)) {
       const { code } = method
@@ -405,19 +418,20 @@ export function addViewSets(
       const said = new Map(mark.args.map((one) => [one.name, tracer.evaluate(one.value, view.module.scope)]))
       const methods = itemsOf(said.get('methods')).flatMap((one) => plainTextOf(one) ?? [])
       const name = plainTextOf(said.get('url_path')) ?? code.name
+      const action = plainTextOf(said.get('url_name')) ?? code.name.replaceAll('_', '-')
       const isDetail = isTrue(said.get('detail')) || mark.name.endsWith('detail_route')
       const place = routes?.find((one) => !one.actions && one.isDetail === isDetail)
       if (routes && !place) continue
       const path = place ? placeOf(place.url, name) : `${isDetail ? detail : start}/${name}`
       for (const one of methods.length > 0 ? methods : ['get']) {
-        add(one.toUpperCase(), path, method, (reading) => readOwn(reading, view, method))
+        add(one.toUpperCase(), path, method, (reading) => readOwn(reading, view, method), action)
       }
       // `@password.mapping.delete` adds a method to the action of that name.
       for (const other of allMethods(tracer, view)) {
         for (const { name: said } of other.code.marks) {
           const [owner, , verb] = said.split('.')
           if (owner !== code.name || !said.startsWith(`${owner}.mapping.`) || !verb) continue
-          add(verb.toUpperCase(), path, other, (reading) => readOwn(reading, view, other))
+          add(verb.toUpperCase(), path, other, (reading) => readOwn(reading, view, other), action)
         }
       }
     }

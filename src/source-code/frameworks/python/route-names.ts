@@ -6,6 +6,10 @@ import type { Route, Router } from '../routes'
 
 const names = new WeakMap<Route, Called>()
 
+export const nameRoute = (route: Route, called: Called): void => {
+  names.set(route, called)
+}
+
 /** Names all routes that a router has got while `add` ran. */
 export function naming(router: Router, called: Called, add: () => void): void {
   const before = router.entries.length

@@ -16,10 +16,8 @@ export const isFormKey = /^(?:(?:access|auth)_?token|api_?key|secret)$/i
 
 /** Headers that any request may have, even an anonymous one. */
 const isUsual =
-  /^(?:accept|content|user-agent|host|origin|referer|if-|range|connection|x-forwarded|x-real-ip|x-request|remote-(?!user)|server-|forwarded|upgrade|date|cache|pragma|dnt|sec-|x-requested|x-http-method|via|cf-|x-github|x-gitlab|x-hub)/i
+  /^(?:accept|content|user-agent|host|origin|referer|if-|range|connection|x-forwarded-(?!user|email|preferred)|x-real-ip|x-request|remote-(?!user)|server-|forwarded|upgrade|date|cache|pragma|dnt|sec-|x-requested|x-http-method|via|cf-|x-github|x-gitlab|x-hub)/i
 export const isOwnHeader = (name: string): boolean => !isUsual.test(name) && !isForOthers.test(name)
-/** A secret; `X-User` and `Remote-Role` are written by a proxy, once it has let a user in. */
-export const isSecret = /key|token|secret|signature|auth(?!or)/i
 
 /** Whether a form is one of ours is another question than who sends it. */
 export const isAside = /[cx]srf|nonce|origin|referr?er|content_?type|captcha/i

@@ -34,6 +34,13 @@ const read = (reading: Reading) => {
   const handler = oneOf(reading.route.handlers.at(-1))
   noteLayers(reading)
   if (handler.is === 'function') readHandler(reading, handler as Located<'function'>)
+  // `web::delete().to(HttpResponse::NoContent)`
+  const plain = handler.is === 'outside' && /\bHttpResponse\.\w+$/.test(handler.path)
+  const status = plain && statusOf(handler)
+  if (status) {
+    reading.contract.reply({ status })
+    reading.contract.isFollowed = true
+  }
 }
 
 const addRoute = (

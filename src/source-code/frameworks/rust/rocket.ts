@@ -8,6 +8,7 @@ import {
   oneOf,
   outside,
   pathIn,
+  Scope,
   unknown,
   type Value,
 } from '../../program/values'
@@ -103,9 +104,12 @@ function read(reading: Reading, handler: Located<'function'>, mark: Mark): void 
       input.required = !isOptional
     } else rest.push(parameter)
   }
-  // What is left guards the request.
+  // What is left guards the request; the handler knows the others as well.
   const code = { ...handler.code, parameters: rest }
-  readHandler(reading, { ...handler, code })
+  const scope = new Scope(module, handler.scope)
+  for (const { name, type } of handler.code.parameters)
+    if (type) scope.names.set(name, tracer.instance({ type, module }))
+  readHandler(reading, { ...handler, code, scope })
   // `None` is answered like a page that isn't there.
   if (shortName(code.returns) === 'Option' && !contract.replies.some(({ status }) => status === '404'))
     contract.replies.push({ status: '404' })

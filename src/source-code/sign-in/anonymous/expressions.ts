@@ -340,7 +340,11 @@ export class Expressions {
     const lacking =
       isMissing(self) && !isIfThere(to) ? way.language.lacking?.(way, to.name, args, self) : undefined
     if (lacking) return lacking
-    const called = way.member(self, to.name)
+    const found = way.member(self, to.name)
+    // `$this->isLoggedIn()` is something else than `$this->isLoggedIn`.
+    const isField = found.is === 'started' && found.value.is === 'instance'
+    const method = isField ? this.members.methodOf(this.members.typeOf(self), to.name) : undefined
+    const called: Thing = method ? { ...method, self } : found
     if (one.makes) return way.make(called, args)
     if (called.is === 'unknown' || called.is === 'plain') {
       if (self.is === 'function' || self.is === 'native') {

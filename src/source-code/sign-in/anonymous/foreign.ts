@@ -1,7 +1,7 @@
 import { statusNamed } from '../../frameworks/status'
 import type { Outside } from '../../program/values'
 import { isHarmless } from '../names'
-import { Thrown } from './ends'
+import { End, Thrown } from './ends'
 import { statusIn } from './responses'
 import {
   type Given,
@@ -24,7 +24,7 @@ const callsLater =
   /(?:^|\.)(?:on|once|off|addEventListener|set(?:Interval|Timeout|Immediate)|nextTick|queueMicrotask|waitUntil|finally)$/
 const checks = /(?:verif|validat|decode|decrypt|authenticat|introspect|unseal)\w*$|(?:^|\.)auth$/i
 export const makesError =
-  /(?:Error|Exception|Unauthorized|Forbidden|Boom)\w*$|^(?:http-errors|createError|@hapi\/boom)\b/i
+  /(?:Error|Exception|Problem|Unauthorized|Forbidden|Boom)\w*$|^(?:http-errors|createError|@hapi\/boom)\b/i
 
 const finds = /(?:^|\.)(?:find|get|load|fetch|first|one)(?:_?(?:one|first|by|or_?fail|unique|where)\w*)?$/i
 
@@ -62,6 +62,10 @@ export function callForeign(
   const next = args.at(-1)
   if (to && way.isRequest(first) && next?.is === 'native') return way.meet(to, next)
   const isRequest = args.some((one) => way.isRequest(one))
+  // `new Problem(503).send(response)`
+  const isAnswer = args.some((one) => way.responses.has(one))
+  const failed = isAnswer && self?.is === 'object' ? statusIn(self.members.get('status')) : undefined
+  if (failed && failed >= '400') throw new End('refused', failed)
   // `sso.middleware(options)(request, next)`: it may refuse the request.
   way.isUnsure ||= !to && !isHarmless(method) && way.isRequest(first) && next?.is === 'native'
   const isOther = isHarmless(path)

@@ -6,6 +6,7 @@ import type { Tracing } from '../../program/natives'
 import { once } from '../../program/once'
 import { type Located, oneOf } from '../../program/values'
 import { callsIn } from '../../types/basics'
+import { isFromProxy } from '../names'
 import { order, signInBy, signInIn, signInWithCookie, signInWithHeader, signInWithQuery } from '../sign-ins'
 import type { Language, Looked, Way } from './way'
 import type { Outcome } from './ways'
@@ -48,13 +49,17 @@ export function signInsOf(
   const [by, ...or] =
     found.size > 0 || isOther
       ? [...found.values()].sort((one, another) => rankOf(one) - rankOf(another))
-      : (language.user?.(tracer, lookersOf(ways)) ?? [signInIn(wordsOf(tracer, ways))])
+      : (language.user?.(tracer, lookersOf(ways)) ?? [signInNamed(wordsOf(tracer, ways))])
   const unused = ways.flatMap(({ looked }) => looked.filter((one) => one.isUnused || one.isUnwanted))
   return {
     ...(by && { by, or: or.flatMap((one) => one ?? []) }),
     ...(unused.length > 0 && { unused }),
   }
 }
+
+/** `['apiKeyBasic', 'gatewayBearer']`: code that only names ways to sign in, and more than one, doesn't say which. */
+const signInNamed = (words: string): SignIn | undefined =>
+  /bearer|jwt/i.test(words) && /basic(?!ally)/i.test(words) ? undefined : signInIn(words)
 
 /** A guard that asks for a key of its own, and not for a user, isn't content with what others before it have read. */
 function looksOf({ looked, lookedBefore }: Way): readonly Looked[] {
@@ -145,7 +150,8 @@ function signInAt(
   if (place === 'cookie') return signInWithCookie(name)
   if (place === 'query') return signInWithQuery(name)
   if (place === 'session') return language.session?.(tracer)
-  if (place !== 'header' || !(isKeyHeader.test(name) || isSignature.test(name))) return undefined
+  if (place !== 'header' || ![isKeyHeader, isSignature, isFromProxy].some((one) => one.test(name)))
+    return undefined
   if (!/^authorization$/i.test(name)) return signInWithHeader(name)
   const words = wordsOf(tracer, [way])
   if (ownScheme.test(words) || takesWhole(tracer, way)) return signInWithHeader('Authorization')

@@ -128,8 +128,19 @@ export class Names {
   }
 }
 
+/** `if config.IsOpen { clients = NewOpen() } else { clients = NewGuarded() }`: only the running program knows which. */
+function isChosen(value: Value): boolean {
+  if (value.is !== 'either') return false
+  const types = value.of.flatMap((one) => {
+    const typed = one.is === 'object' ? one.type : one.is === 'instance' ? one.typed : undefined
+    return typed?.type.is === 'named' && typed.module.language === 'go' ? [typed.type.name] : []
+  })
+  return new Set(types).size > 1
+}
+
 /** @param isFixed whether it can't have changed since the program started */
 export function started(value: Value, isFixed: boolean): Thing {
+  if (isChosen(value)) return unknown
   const one =
     value.is === 'either' && value.of.every(({ is }) => is !== 'text' && is !== 'constant')
       ? oneOf(value)
