@@ -265,6 +265,8 @@ export const javaLanguage = (usual: SignIn | undefined): Language => ({
   areFieldsFixed: true,
   call,
   make(way, { path, args }) {
+    // Sa-Token catches it, asks no later rule, and hands on.
+    if (path === 'StopMatchException') throw new End('passed')
     // `new Page<>(current, size)`
     if (way.incomplete && args.some(isMissing) && /^(?:Page|BigDecimal|URL|URI)$/.test(path))
       return demand(way, missing)
