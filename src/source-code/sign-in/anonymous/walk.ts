@@ -488,6 +488,8 @@ export class Walk extends Way {
   #each(one: Extract<Statement, { is: 'each' }>, names: Names): Thing | undefined {
     const over = this.evaluate(one.over, names)
     const items = over.is === 'list' ? over.items.slice(0, mostRounds) : undefined
+    // `for _, guard := range sso.Guards() { handler = guard(handler) }`
+    this.isUnsure ||= over.is === 'started' && over.value.is === 'outside' && callsEach(one)
     if (isMissing(over) || (!items && !this.choose(one))) return undefined
     const places = items && [...items.keys()]
     for (const at of (one.isBack ? places?.toReversed() : places) ?? [undefined]) {
@@ -619,6 +621,10 @@ function withoutSign(given: Thing): Thing {
       if (part.is === 'plain' && !part.value) given.members.set(name, { ...part, isMissed: true })
   return given
 }
+
+/** Whether a loop calls what it goes through with something to put around. */
+const callsEach = ({ to, body }: Extract<Statement, { is: 'each' }>): boolean =>
+  typeof to === 'string' && JSON.stringify(body).includes(`"is":"call","to":{"is":"name","name":"${to}"}`)
 
 const isCall = (one: Expression | undefined): boolean =>
   one?.is === 'typed' ? isCall(one.of) : one?.is === 'call' && !one.makes
