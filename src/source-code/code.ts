@@ -245,6 +245,9 @@ export type Type =
 export const named = (name: string, of: Type[] = []): Type => ({ is: 'named', name, of })
 export const nothing: Expression = { is: 'other', parts: [] }
 
+/** `const { [KEY_HEADER]: key } = request.headers`: the variable that holds the name of this field. */
+export const variableOf = (key: string): string | undefined => /^\[(\w+)\]$/.exec(key)?.[1]
+
 /** What the `return` statements of these lines give, as it is written. */
 export const returnedIn = (part: unknown): unknown[] => {
   if (Array.isArray(part)) return part.flatMap(returnedIn)

@@ -31,6 +31,7 @@ export function followHandlers(
     if (left) follow(left, reading.below[at])
   }
   for (const one of route.handlers.slice(0, -1)) follow(one)
+  for (const [name, value] of contract.body.written) contract.writtenBefore.set(name, value)
   const last = route.handlers.at(-1)
   if (last) followAnswer(reading, last, args(true), answer, named)
   if (route.module.language === 'javascript') noteTokenCookie(reading)

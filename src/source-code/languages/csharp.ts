@@ -174,11 +174,12 @@ function extending(block: Syntax): FunctionCode[] {
   }))
 }
 
-/** `: base(404, message)` makes what the class above holds. */
+/** `: base(404, message)` makes what the class above holds, `: this(data, 200)` what another constructor does. */
 function toBase(node: Syntax): Statement[] {
-  if (!/^:?\s*base\b/.test(node.text)) return []
+  const own: Expression = { is: 'member', of: { is: 'name', name: 'this' }, name: 'constructor' }
+  const to: Expression = /^:?\s*base\b/.test(node.text) ? { is: 'name', name: 'base' } : own
   const args = argumentsOf(node.first('argument_list'))
-  return [{ is: 'do', value: { is: 'call', to: { is: 'name', name: 'base' }, args, line: node.line } }]
+  return [{ is: 'do', value: { is: 'call', to, args, line: node.line } }]
 }
 
 function property(node: Syntax, doc?: string): Field {

@@ -180,11 +180,15 @@ export class Calls {
         const short = to.path.startsWith('\\') && to.path.slice(to.path.lastIndexOf('\\') + 1)
         // `hash(request.body.password)` says that this is a text.
         if (this.#isOfAnswer(call)) this.native('package.called', { ...call, data: to.path })
-        const found =
-          this.native(first, own) ?? this.native(second, own) ?? (short ? this.native(short, own) : undefined)
-        if (found) return found
-        // `Route::macro('crud', …)`: a program may add methods to packages.
+        // `Route::macro('crud', …)`, `express.response.ok = …`: a program may add methods to packages.
         const added = this.tracer.added.get(to.path)
+        const found =
+          this.native(first, own) ??
+          (added ? undefined : this.native(second, own)) ??
+          (short ? this.native(short, own) : undefined)
+        if (found) return found
+        const isOnIt = added?.is === 'function' && added.code.hasThis && to.self
+        if (isOnIt) return this.invoke({ ...added, self: to.self! }, call)
         if (added) return this.invoke(added, { ...call, self: undefined })
         const taught = to.self?.is === 'outside' ? this.#taught(to, to.self, call) : undefined
         if (taught) return taught

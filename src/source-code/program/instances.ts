@@ -59,6 +59,12 @@ function routerLike({ sort, methods }: TypeCode, { language }: Module): Value | 
   return found && outside(found[1])
 }
 
+/** What a `T` stands for, which may be the `T` of another type. */
+const boundTo = ({ type, bound }: Typed, depth = 0): Type => {
+  const held = type.is === 'named' && depth < 5 ? bound?.get(type.name) : undefined
+  return held ? boundTo(held, depth + 1) : type
+}
+
 /** What is known of values by their types. */
 export class Instances {
   /** Values that were passed as an interface, one for each type: in Go, types do not name their interfaces. */
@@ -156,6 +162,8 @@ export class Instances {
       if (parts.length > 0) return list(parts)
     }
     const isFilled = !(one.is === 'list' && one.items.length === 0) && !isOpenType(one, typed)
+    // `new Answer<object>(car)`, which takes a `T`
+    const said = boundTo(typed)
     // `const movie: Movie = await client.get(address)`: what came of several packages' functions says nothing itself.
     const isForeign =
       value?.is === 'either' &&
@@ -170,7 +178,7 @@ export class Instances {
       if (one.is === 'object') this.#note(one, typed)
       if (one.is === 'object') this.#tellSent(one, typed)
       if (one.is === 'object' && typed.module.language === 'java') this.#fillMap(one, typed)
-      if (one.is === 'object' && !isVague(typed.type) && this.#saysMore(typed, one.type)) {
+      if (one.is === 'object' && !isVague(said) && this.#saysMore(typed, one.type)) {
         // `{ user } | { error }`: each of them may come.
         const all = allOf(value).map((each) => (each.is === 'object' ? { ...each, type: typed } : each))
         return eitherOf(all)
@@ -185,7 +193,7 @@ export class Instances {
       one.value === null &&
       !one.isSure &&
       !(typed.type.is === 'named' && /^(?:null|void)$/.test(typed.type.name))
-    if (isVague(typed.type)) return isUnset ? unknown : (value ?? unknown)
+    if (isVague(said)) return isUnset ? unknown : (value ?? unknown)
     // `prefix: string` says less than the default of a setting.
     if (one.is === 'shaped' && Object.hasOwn(one.schema, 'default')) return one
     const made = this.of(typed)

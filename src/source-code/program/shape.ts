@@ -118,7 +118,8 @@ export function checked(value: Value | undefined, schema: JsonObject): Value {
         member.required = required.has(name) && !Object.hasOwn(member.schema, 'default')
       }
       input.isWhole = true
-    } else input.schema = schema
+      // What a guard has put there, nobody has to send: `req.body.owner = req.session.user.id`.
+    } else input.schema = input.written.size > 0 ? without(schema, input.written) : schema
     return shaped(schema)
   }
   if (one.is === 'object') {
@@ -153,7 +154,7 @@ function partsOf(schema: JsonObject): { properties: JsonObject; required: Set<un
   }
 }
 
-function without(schema: JsonObject, members: ReadonlyMap<string, Value>): JsonObject {
+export function without(schema: JsonObject, members: ReadonlyMap<string, Value>): JsonObject {
   const { required, ...rest } = schema
   const left = listOf(required).filter((name) => !members.has(String(name)))
   const properties = Object.entries(recordOf(schema.properties)).filter(([name]) => !members.has(name))

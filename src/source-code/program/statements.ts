@@ -10,6 +10,7 @@ import {
   type Statement,
   type Type,
   type TypeCode,
+  variableOf,
   type Way,
 } from '../code'
 import { askedBeside } from './asked-beside'
@@ -808,7 +809,10 @@ export class Statements {
         if (part !== null) this.bind(part, found, scope, set)
       })
     } else {
-      for (const { key, to: inner, value: usual } of to.fields) {
+      for (const { key: written, to: inner, value: usual } of to.fields) {
+        const holder = variableOf(written)
+        const said = holder && plainTextOf(this.tracer.evaluate({ is: 'name', name: holder }, scope))
+        const key = said || written
         let found = this.tracer.member(value, key, scope.module)
         if (usual) {
           const other = this.tracer.evaluate(usual, scope)
@@ -1011,6 +1015,8 @@ export class Statements {
         // `if is_new: response.status_code = 201` changes one that others may get as it was.
         const call = { ...this.tracer.callOf([value], scope.module), self: owner, data: { isSure: isOwn } }
         this.tracer.native(`${owner.path}.${name}=`, call)
+        // `express.response.problem = function (error) { … }`
+        this.tracer.native(`${owner.path}.*=`, { ...call, args: [value, text(name)] })
       }
       this.members.put(owner, name, value)
     }

@@ -135,8 +135,13 @@ function noteAnswers(
     return
   }
   const inner = unwrap(code.returns)
-  const isOwn = inner && tracer.meanings.of({ type: inner, module, bound }).is === 'defined'
-  const isResult = inner?.is === 'named' && inner.name.endsWith('Result') && !isOwn
+  const meaning = inner && tracer.meanings.of({ type: inner, module, bound })
+  const own = meaning?.is === 'defined' ? meaning : undefined
+  // `class ShopResult<T> : IConvertToActionResult` stands for a result, too.
+  const isMade =
+    own !== undefined &&
+    foreignBase(tracer, { ...own, is: 'type', statics: new Map() }, /^IConvertToActionResult$/) !== ''
+  const isResult = isMade || (inner?.is === 'named' && inner.name.endsWith('Result') && !own)
   const typed = inner && !isVague(inner) && !isResult ? { type: inner, module, bound } : undefined
   let isAnswered = false
   for (const one of allOf(value)) {
@@ -163,8 +168,8 @@ function noteAnswers(
   const all = allOf(value).map(resultIn)
   const given = all.map((one) => one?.status)
   const isVain = ({ status }: Reply) => status.startsWith('2') && said.has(status) && !given.includes(status)
-  const own = code.body.filter((one) => one.is !== 'function')
-  if (isAnswered && !given.includes(undefined) && returnedIn(own).length === 1) {
+  const body = code.body.filter((one) => one.is !== 'function')
+  if (isAnswered && !given.includes(undefined) && returnedIn(body).length === 1) {
     for (const one of contract.replies.filter(isVain))
       contract.replies.splice(contract.replies.indexOf(one), 1)
     for (const one of contract.replies)
@@ -173,15 +178,26 @@ function noteAnswers(
         delete one.mediaType
       }
   }
-  if (isAnswered || [...said].some((status) => status.startsWith('2'))) return
+  const usual = usualStatus(contract)
+  const isGood = (status: string) => status.startsWith('2')
+  // `[ProducesResponseType(typeof(Car), 201)] public Car Add(Car car)` answers 200, whatever stands above it.
+  const mayBeResult = JSON.stringify(code.returns ?? '').includes('"ActionResult"')
+  const isData = (one: Value) => /^(?:object|instance|list|shaped|text)$/.test(one.is)
+  const isPlain =
+    typed !== undefined &&
+    !said.has(usual) &&
+    allOf(value).every((one) => !resultIn(one) && (!mayBeResult || isData(one)))
+  if (isPlain && !isAnswered)
+    for (const one of contract.replies.filter(({ status }) => said.has(status) && isGood(status)))
+      contract.replies.splice(contract.replies.indexOf(one), 1)
+  else if (isAnswered || [...said].some(isGood)) return
   const rest = allOf(value).filter((one) => !resultIn(one))
   // `() => Resume()` gives back what that does, unless it writes an answer itself.
   const isSilent =
-    ((rest.length > 0 && rest.every(isNull)) || returnedIn(own).length === 0) &&
+    ((rest.length > 0 && rest.every(isNull)) || returnedIn(body).length === 0) &&
     !writesItself({ tracer, contract }, code, module)
   const isNothing = inner ? givesNothing(inner) : isSilent
   if (hasWritten(contract) && (isNothing || !inner || isResult)) return
-  const usual = usualStatus(contract)
   if (isNothing) add(usual, {})
   else if (typed) {
     const { type } = typed

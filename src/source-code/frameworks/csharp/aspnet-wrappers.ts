@@ -8,6 +8,7 @@ import {
   type Module,
   oneOf,
   outside,
+  plainTextOf,
   unknown,
   type Value,
 } from '../../program/values'
@@ -60,6 +61,31 @@ export function noteWrapped({ tracer, contract }: Reading, module: Module, marks
       reply.value = good.length > 0 ? eitherOf(good) : unknown
     }
   }
+}
+
+/** `[Produces("application/xml")]`, `[Consumes("application/x-msgpack")]`: only of JSON is it known how it writes objects. */
+export function noteFormats({ tracer, contract }: Reading, module: Module, marks: readonly Mark[]): void {
+  const formatBy = (mark: string) => {
+    const { args = [] } = marks.find(({ name }) => name === mark) ?? {}
+    const all = args.flatMap(({ value }) => plainTextOf(tracer.evaluate(value, module.scope)) ?? [])
+    return all.includes('application/json')
+      ? undefined
+      : all.find((one) => /^application\/(?!.*form)/.test(one))
+  }
+  const [given, taken] = [formatBy('Produces'), formatBy('Consumes')]
+  const open = { type: 'object', 'x-discovery-incomplete': ['properties'] }
+  for (const reply of given ? contract.replies : []) {
+    if (reply.mediaType !== 'application/json') continue
+    reply.mediaType = given
+    if (!given!.endsWith('json')) reply.schema = open
+  }
+  const { body, bodyTypes } = contract
+  if (!taken || !body.typed || !bodyTypes.delete('application/json')) return
+  bodyTypes.add(taken)
+  if (taken.endsWith('json')) return
+  delete body.typed
+  body.members.clear()
+  body.schema = open
 }
 
 const put: Native = ({ self, args: [made] }) => {

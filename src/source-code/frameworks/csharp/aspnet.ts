@@ -38,7 +38,7 @@ import {
   webApiPath,
 } from './aspnet-usual-routes'
 import { versions, versionsOf, withVersions } from './aspnet-versions'
-import { noteWrapped, wrappers } from './aspnet-wrappers'
+import { noteFormats, noteWrapped, wrappers } from './aspnet-wrappers'
 
 const makesControllers = ({ program }: Tracing): boolean =>
   ['ControllerFeatureProvider', 'IApplicationFeatureProvider'].some(
@@ -155,6 +155,7 @@ function read(tracer: Tracing, module: Module): void {
                   const sent = isWebApi || isOData ? 'either' : 'form'
                   readHandler(reading, handler, says('ApiController') ? 'body' : sent)
                   noteWrapped(reading, module, all)
+                  noteFormats(reading, module, all)
                 },
               },
             })

@@ -358,6 +358,7 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
           ? plain(textIn(first)!.length)
           : undefined
     case 'string':
+    case 'http.Handler':
     case 'http.HandlerFunc':
     case '[:]':
     case 'new':

@@ -595,7 +595,11 @@ function knownByPath(way: Way, path: string, args: Given): Thing | undefined {
       getResponse: native(responseOf),
       '...': unknown,
     })
-  if (path === 'WebUtils.getCookie') return way.look('cookie', textIn(second) ?? '')
+  if (/^(?:WebUtils|(?:Jakarta)?ServletUtil)\.getCookie$/.test(path))
+    return way.look('cookie', textIn(second) ?? '')
+  // Hutool's `ServletUtil.getHeaderIgnoreCase(request, "X-Key")`
+  if (/^(?:Jakarta)?ServletUtil\.getHeader/.test(path))
+    return way.call(way.member(first, 'getHeader'), [second])
   if (/^SaRouter\./.test(path)) return router(way, true, name, args)
   if (name === 'getBean') {
     const type = first.is === 'started' && first.value.is === 'type' ? first.value : undefined

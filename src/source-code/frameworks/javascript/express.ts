@@ -448,6 +448,12 @@ export const express: Framework = {
       },
       isAuthenticated: ({ tracer }) => personAsked(tracer),
     }),
+    // `express.response.problem = function (error) { this.status(500).json({ error }) }`
+    ...each('express.response.*= express.default.response.*=', (({ tracer, args: [value, name] }) => {
+      if (oneOf(value).is === 'function')
+        tracer.added.set(`express.Response.${plainTextOf(name)}`, oneOf(value))
+      return unknown
+    }) as Native),
     'express.NextFunction': ({ tracer, args }) => {
       if (args[0]) tracer.thrown.push(args[0])
       else notePassed(tracer)

@@ -1,5 +1,6 @@
 import { folderOf, foldersAbove, within } from '../../program/links/paths'
 import type { Tracing } from '../../program/natives'
+import { once } from '../../program/once'
 import { type Module, membersOf, oneOf, plainTextOf, unknown, type Value } from '../../program/values'
 import { handlersIn } from '../handler-code'
 import type { PathStyle } from '../path-styles'
@@ -69,6 +70,28 @@ function policiesFor(tracer: Tracing, entry: Entry): Value[] {
   })
 }
 
+/** `routes: { before: { 'get /api/*': { fn: readToken } } }`, as files below `api/hooks` give it back */
+const hooks = once((tracer: Tracing): [string, Value][] =>
+  tracer.program.paths.flatMap((path) => {
+    const module = isHook.test(path) ? tracer.program.module(path) : undefined
+    const given = module && tracer.names.exported(module, '*', 'value')
+    const make = oneOf(given)
+    const hook =
+      make.is === 'function' ? tracer.limited(2000, () => tracer.call(make, [unknown], module!)) : given
+    return [...membersOf(membersOf(membersOf(hook).get('routes')).get('before'))]
+  }),
+)
+const isHook = /(?:^|\/)api\/hooks\/[\w-]+(?:\/index)?\.js$/
+
+function hooksFor(tracer: Tracing, { method, path }: Entry): Value[] {
+  return hooks(tracer).flatMap(([place, said]) => {
+    const [, verb, start = ''] = /^(?:(\w+) )?(.*?)\*?$/.exec(place)!
+    const isMeant = place.endsWith('*') ? path.startsWith(start) : path === start
+    if (!isMeant || (verb && verb.toUpperCase() !== method && !/^all$/i.test(verb))) return []
+    return handlersIn([membersOf(said).get('fn') ?? said])
+  })
+}
+
 function read(reading: Reading, entry: Entry, follow: (reading: Reading) => void): void {
   const { tracer, contract } = reading
   const action = actionAt(tracer, entry)
@@ -121,7 +144,8 @@ export function readTables(
     const handler =
       action?.get('fn') ?? said.get('controller') ?? said.get('handler') ?? said.get('fn') ?? value
     const route = { method: method === 'ALL' ? '*' : method, path, module, line: lineOf(tracer, entry) }
-    const handlers = handlersIn([...(action ? policiesFor(tracer, entry) : []), handler])
+    const before = action ? [...hooksFor(tracer, entry), ...policiesFor(tracer, entry)] : []
+    const handlers = handlersIn([...before, handler])
     if (!action && handlers.every((one) => oneOf(one).is !== 'function')) continue
     router.add({
       is: 'route',

@@ -343,7 +343,13 @@ export const redirect = (status = '302') => made({ status })
 const validate: Native = ({ tracer, args: [rules = unknown] }) => checkedBy(tracer, rules)
 
 /** `$request->input('name')`, from the body or the query. */
-const input: Native = ({ tracer, args }) => inputNamed(tracer, plainTextOf(args[0]))
+const input: Native = ({ tracer, args: [name, usual] }) => {
+  const found = inputNamed(tracer, plainTextOf(name))
+  // `$request->input('backend', 'disk')` has something for those who don't say it, whatever refuses the rest.
+  const hasUsual = usual && (usual.is === 'text' || (usual.is === 'constant' && usual.value !== null))
+  if (found.is === 'input' && found.input.isPart && hasUsual) found.input.required ??= false
+  return found
+}
 
 function inputNamed({ contract }: Call['tracer'], name: string | undefined): Value {
   const body = () => (contract.bodyTypes.size > 0 ? contract.body : contract.bodyAs('application/json'))

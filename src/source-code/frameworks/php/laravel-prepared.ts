@@ -1,5 +1,5 @@
 import { isRecord, listOf } from '../../../base/record'
-import type { FunctionCode } from '../../code'
+import type { Expression, FunctionCode, Statement } from '../../code'
 import { callsIn } from '../../types/basics'
 
 // `prepareForValidation()` changes what was sent before it is checked: `$this->merge(['slug' => Str::slug($this->title)])`.
@@ -28,11 +28,43 @@ function hasUsual(code: unknown): boolean {
   return isChoice || isFlag || Object.values(code).some(hasUsual)
 }
 
+/** `! isset($input['name'])`, `empty($input['name']) || $input['name'] == 'none'` */
+function isMissing(test: Expression, name: string): boolean {
+  if (test.is === 'choice') return test.holds === 'any' && test.of.some((one) => isMissing(one, name))
+  const call = test.is === 'not' ? test.of : test
+  if (call.is !== 'call' || (call.to.is !== 'name' && call.to.is !== 'member')) return false
+  const asks = test.is === 'not' ? /^(?:isset|array_key_exists|has|filled)$/ : /^(?:empty|is_null|missing)$/
+  return asks.test(call.to.name) && JSON.stringify(call.args).includes(`"${name}"`)
+}
+
+interface Written {
+  name: string
+  value: Expression
+  /** Only where this holds. */
+  when: Expression | undefined
+}
+
+/** `$input['name'] = …`, also within one test */
+const writtenTo = (list: string, body: readonly Statement[], when?: Expression): Written[] =>
+  body.flatMap((one) => {
+    if (one.is === 'ways' && !when) return one.ways.flatMap((way) => writtenTo(list, way.body, way.when))
+    if (one.is !== 'set' || one.to.is !== 'item' || one.to.at.is !== 'text') return []
+    const isOfList = one.to.of.is === 'name' && one.to.of.name === list
+    return isOfList ? [{ name: one.to.at.value, value: one.value, when }] : []
+  })
+
 export function preparedIn({ body }: FunctionCode): Prepared {
   const [own, filled] = [new Set<string>(), new Set<string>()]
   const source = JSON.stringify(body)
   for (const { name, args } of callsIn(body)) {
     const [first] = args
+    // `$input = $this->all(); $input['user_id'] = $id; $this->replace($input)`
+    if (/^(?:merge|replace)$/.test(name) && first?.value.is === 'name')
+      for (const { name: key, value, when } of writtenTo(first.value.name, body)) {
+        const isRead = source.split(`"${key}"`).length > 2
+        if (when ? isMissing(when, key) && !isNothing(value) : isRead && hasUsual(value)) filled.add(key)
+        else if (!when && !isRead) own.add(key)
+      }
     if (name !== 'merge' || first?.value.is !== 'object') continue
     for (const { key, value } of first.value.entries) {
       if (key?.is !== 'text') continue

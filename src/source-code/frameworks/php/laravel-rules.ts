@@ -10,6 +10,7 @@ const kinds: Record<string, JsonObject> = {
   numeric: { type: 'number' },
   decimal: { type: 'number' },
   boolean: { type: 'boolean' },
+  bool: { type: 'boolean' },
   accepted: { type: 'boolean' },
   declined: { type: 'boolean' },
   array: { type: 'array' },

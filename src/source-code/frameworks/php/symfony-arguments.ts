@@ -106,7 +106,8 @@ export function argumentFor(reading: Reading, marks: Marks, parameter: Parameter
     }
     const usual = [parameter.name, 'id'].find((one) => variables.includes(one))
     const last = variables.findLast((one) => !one.startsWith('_'))
-    noteEntity(reading, typed!, variable ?? usual ?? last, field)
+    // `/rates/{rate}` brings the key of a `Rate $rate`, not its field of that name.
+    noteEntity(reading, typed!, variable ?? usual ?? last, variable || !usual ? field : 'id')
     return instance
   }
   if (variables.includes(parameter.name)) {
@@ -140,7 +141,7 @@ function noteEntity(
 function mappedIn(marks: Marks, { marks: own }: Parameter): [variable: string, field?: string] | undefined {
   const mark = own.find(({ name }) => name === 'MapEntity')
   const id = plainTextOf(marks.named(mark, 'id'))
-  if (id) return [id]
+  if (id) return [id, 'id']
   const [first] = membersOf(marks.named(mark, 'mapping'))
   return first && [first[0], plainTextOf(first[1]) ?? first[0]]
 }

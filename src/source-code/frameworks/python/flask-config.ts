@@ -1,4 +1,4 @@
-import type { Native, Property } from '../../program/natives'
+import type { Call, Native, Property, Tracing } from '../../program/natives'
 import { once } from '../../program/once'
 import { hole, object, oneOf, outside, plainTextOf, text, unknown, type Value } from '../../program/values'
 import { each } from '../../types/basics'
@@ -27,8 +27,31 @@ const filled: Native = ({ tracer, self, args, module }) => {
       ? tracer.names.exported(other, type, 'value')
       : said
   // Later values take precedence.
-  if (config.is === 'object' && found && found.is !== 'text') config.like?.unshift(found)
+  const isNothing = !found || /^(?:text|constant|unknown)$/.test(oneOf(found).is)
+  if (config.is === 'object' && !isNothing) config.like?.unshift(found)
   return unknown
+}
+
+/** `USER_URL_PREFIX = '/user'`, by name; one that is set to several texts tells nothing. */
+const settings = once(({ program }: Tracing): Map<string, string | undefined> => {
+  const found = new Map<string, string | undefined>()
+  for (const path of program.paths) {
+    if (!path.endsWith('.py') || /(?:^|\/)(?:tests?\b|conftest)|testing/.test(path)) continue
+    const code = program.excerpt(path, 1, Number.POSITIVE_INFINITY) ?? ''
+    for (const [, name, , said] of code.matchAll(
+      /^\s*([A-Z][A-Z\d_]+)\s*=\s*(['"])([^'"\n]*)\2\s*(?:#.*)?$/gm,
+    ))
+      found.set(name!, found.has(name!) && found.get(name!) !== said ? undefined : said)
+  }
+  return found
+})
+
+/** `register_blueprint(users, url_prefix=app.config['USER_URL_PREFIX'])`, where nobody has seen the application yet. */
+export function prefixSet({ tracer, module, line }: Call): Value | undefined {
+  const code = tracer.program.excerpt(module.path, line, line + 4) ?? ''
+  const [, name] = /^[^)]*?\burl_prefix\s*=\s*[\w.]*config(?:\.get\(|\[)\s*['"](\w+)['"]/.exec(code) ?? []
+  const said = name === undefined ? undefined : settings(tracer).get(name)
+  return said === undefined ? undefined : text(said)
 }
 
 export const configCalls: Record<string, Native> = {

@@ -39,7 +39,7 @@ import { answererOf, guardOf, noteAround } from './anonymous'
 import { failsAt } from './arguments'
 import { builderCalls } from './flask-appbuilder'
 import { classfulCalls } from './flask-classful'
-import { configCalls, configMembers } from './flask-config'
+import { configCalls, configMembers, prefixSet } from './flask-config'
 import { describedBy } from './flask-connexion'
 import { declaredCalls, fillDocumented, readDeclared, type Written, writtenAs } from './flask-declared'
 import { forgeryCalls, noteForgery } from './flask-forgery'
@@ -429,11 +429,15 @@ const register: Native = (call) => {
     Routers.of(call.tracer).load(routerOf(call), pathIn(named.get('url_prefix')), args[0])
     return unknown
   }
-  const given = named.get('url_prefix') ?? named.get('path') ?? args[1]
+  const set = prefixSet(call)
+  const outer = routerOf(call)
+  // What is registered with a setting is registered with the application.
+  if (set) outer.isOutermost ||= !Routers.of(call.tracer).isPlaced(outer)
+  const given = set ?? named.get('url_prefix') ?? named.get('path') ?? args[1]
   const said = given?.is === 'constant' ? undefined : given
-  homes.set(router, routerOf(call))
+  homes.set(router, outer)
   // A prefix that is given here takes the place of the blueprint's own.
-  routerOf(call).add({ is: 'router', path: pathIn(said), router, isPlaced: said !== undefined })
+  outer.add({ is: 'router', path: pathIn(said), router, isPlaced: said !== undefined })
   return unknown
 }
 

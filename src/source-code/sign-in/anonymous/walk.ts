@@ -1,4 +1,11 @@
-import type { Expression, FunctionCode, Pattern, Statement, Type } from '../../code'
+import {
+  type Expression,
+  type FunctionCode,
+  type Pattern,
+  type Statement,
+  type Type,
+  variableOf,
+} from '../../code'
 import { callable } from '../../program/calls'
 import type { Guard } from '../../program/contract'
 import { hasOwnNames } from '../../program/members'
@@ -26,6 +33,7 @@ import {
   something,
   started,
   type Thing,
+  textIn,
   unknown,
 } from './things'
 import { Way } from './way'
@@ -253,7 +261,9 @@ export class Walk extends Way {
     } else {
       for (const { key, to: inner, value: usual } of to.fields) {
         const looked = this.looked.length
-        const found = this.member(value, key)
+        const named = variableOf(key)
+        const said = named && textIn(this.evaluate({ is: 'name', name: named }, names))
+        const found = this.member(value, said || key)
         const credential = this.looked[looked]
         if (credential && typeof inner === 'string') {
           credential.isUnused = true
@@ -478,6 +488,8 @@ export class Walk extends Way {
   #each(one: Extract<Statement, { is: 'each' }>, names: Names): Thing | undefined {
     const over = this.evaluate(one.over, names)
     const items = over.is === 'list' ? over.items.slice(0, mostRounds) : undefined
+    // `for _, guard := range sso.Guards() { handler = guard(handler) }`
+    this.isUnsure ||= over.is === 'started' && over.value.is === 'outside' && callsEach(one)
     if (isMissing(over) || (!items && !this.choose(one))) return undefined
     const places = items && [...items.keys()]
     for (const at of (one.isBack ? places?.toReversed() : places) ?? [undefined]) {
@@ -609,6 +621,10 @@ function withoutSign(given: Thing): Thing {
       if (part.is === 'plain' && !part.value) given.members.set(name, { ...part, isMissed: true })
   return given
 }
+
+/** Whether a loop calls what it goes through with something to put around. */
+const callsEach = ({ to, body }: Extract<Statement, { is: 'each' }>): boolean =>
+  typeof to === 'string' && JSON.stringify(body).includes(`"is":"call","to":{"is":"name","name":"${to}"}`)
 
 const isCall = (one: Expression | undefined): boolean =>
   one?.is === 'typed' ? isCall(one.of) : one?.is === 'call' && !one.makes

@@ -126,6 +126,10 @@ const isBasic = (type: Type): boolean =>
 
 const isFlag = (type: Type): boolean => type.is === 'named' && /^[bB]ool(?:ean)?$/.test(type.name)
 
+/** `@LocalProxy def current_forum(): …` stands for what that returns, which may be nothing. */
+const standsIn = (one: Thing | Value): boolean =>
+  one.is === 'function' && one.code.marks.some(({ name }) => /(?:^|\.)LocalProxy$/.test(name))
+
 /** One execution path of a request: tests of unknown values are decided beforehand. */
 export abstract class Way {
   /** The decision for each test of an unknown value, in order. */
@@ -285,6 +289,7 @@ export abstract class Way {
 
   /** Whether a test of it holds; undefined where only the running program knows. */
   truthOf(one: Thing): boolean | undefined {
+    if (standsIn(one.is === 'started' ? one.value : one)) return undefined
     switch (one.is) {
       case 'plain':
         return Boolean(one.value)

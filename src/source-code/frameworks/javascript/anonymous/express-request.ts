@@ -140,8 +140,14 @@ export const redirects = (way: Way): Thing =>
     throw new End(way.isForWho && refuses ? 'refused' : 'answered', '302')
   })
 
+const own = 'express.Response.'
+
 export function responseOf(way: Way): Of<'object'> {
   let status: Thing = plain(200)
+  const answerWith = (code: string, said?: Thing): never => {
+    status = plain(code)
+    return answer(said)
+  }
   const answer = (said?: Thing): never => {
     const code = status.is === 'plain' ? String(status.value) : undefined
     // `catch (error) { response.status(error.status).json(…) }`
@@ -149,11 +155,14 @@ export function responseOf(way: Way): Of<'object'> {
     const isTold = way.isForWho && refusal.test(wordsIn(said))
     throw new End(isError || isTold ? 'refused' : 'answered', code, said)
   }
-  const response = objectOf({
-    locals: objectOf({}, missesSignIn(way)),
-    statusCode: unknown,
-    headersSent: plain(false),
-  })
+  const response = objectOf(
+    { locals: objectOf({}, missesSignIn(way)), statusCode: unknown, headersSent: plain(false) },
+    (name) => {
+      // `res.unauthorized('Who?')` of Sails, or whatever else has added it
+      const named = statusNamed(name)
+      return named && named >= '400' ? native(([said]) => answerWith(named, said)) : undefined
+    },
+  )
   way.responses.add(response)
   const itself = native(() => response)
   const set = (name: string, does: (args: Thing[]) => Thing) => response.members.set(name, native(does))
@@ -177,6 +186,9 @@ export function responseOf(way: Way): Of<'object'> {
     ' ',
   ))
     response.members.set(name, itself)
+  // `express.response.problem = function (error) { this.status(500).json({ error }) }`
+  for (const [path, added] of way.tracer.added)
+    if (path.startsWith(own)) response.members.set(path.slice(own.length), way.started(added, true))
   return response
 }
 
