@@ -1,19 +1,9 @@
 import type { Mark } from '../../code'
 import { native, objectOf, plain, started, type Thing, unknown } from '../../sign-in/anonymous/things'
 import type { Way } from '../../sign-in/anonymous/way'
+import type { Annotated, Sight } from './sight'
 
 // Filters and interceptors may ask which annotations stand above the method that a request is for, and above its class.
-
-/** What a filter has looked at: others do the same with all requests. */
-export interface Sight {
-  isOfHandler: boolean
-  isOfAddress: boolean
-}
-
-export interface Annotated {
-  method: readonly Mark[]
-  type: readonly Mark[]
-}
 
 /** The class that `Open.class` means. */
 function className(one: Thing | undefined): string | undefined {
@@ -36,11 +26,15 @@ function annotation(way: Way, { args }: Mark, type: Thing): Thing {
   })
 }
 
-function bearing(way: Way, marks: readonly Mark[], sight: Sight, more: Record<string, Thing>): Thing {
+function bearing(way: Way, sight: Sight, of: keyof Annotated, more: Record<string, Thing>): Thing {
   const find = (type: Thing | undefined) => {
-    sight.isOfHandler = true
     const name = className(type)
-    return name === undefined ? undefined : { mark: marks.find((one) => one.name === name) }
+    if (name === undefined) return undefined
+    return {
+      mark: sight.ask(`@${name} of its ${of}`, ({ annotated }) =>
+        annotated[of].find((one) => one.name === name),
+      ),
+    }
   }
   const get = native(([type = unknown]) => {
     const found = find(type)
@@ -63,10 +57,10 @@ function bearing(way: Way, marks: readonly Mark[], sight: Sight, more: Record<st
 }
 
 /** `handler` of an interceptor, which is a `HandlerMethod`; its method and its class can be asked for. */
-export function handlerOf(way: Way, { method, type }: Annotated, sight: Sight): Thing {
-  const ofClass = native(() => bearing(way, type, sight, {}))
-  const ofMethod = native(() => bearing(way, method, sight, { getDeclaringClass: ofClass }))
-  return bearing(way, method, sight, {
+export function handlerOf(way: Way, sight: Sight): Thing {
+  const ofClass = native(() => bearing(way, sight, 'type', {}))
+  const ofMethod = native(() => bearing(way, sight, 'method', { getDeclaringClass: ofClass }))
+  return bearing(way, sight, 'method', {
     getMethod: ofMethod,
     getBeanType: ofClass,
     getBean: native(() => objectOf({ getClass: ofClass, '...': unknown })),

@@ -22,23 +22,15 @@ import {
 } from '../../sign-in/anonymous/things'
 import type { ForeignCall, Handed, Language, Way } from '../../sign-in/anonymous/way'
 import { statusNamed } from '../status'
-import { type Annotated, handlerOf, type Sight } from './annotations-sought'
+import { handlerOf } from './annotations-sought'
 import { cookieIn, sourceWithNames } from './credentials'
 import { fits } from './path-patterns'
 import { settingNamed } from './settings'
+import type { Sight } from './sight'
 import { sessionCookie } from './sign-in'
 
 // An anonymous request as servlets, Spring and JAX-RS hand it to filters and interceptors, and what packages of Java do
 // with it.
-
-/** What a request is for. */
-export interface Target {
-  method: string
-  path: string
-  /** The path without that of the whole program. */
-  below: string
-  annotated: Annotated
-}
 
 const showsWho =
   /^(?!.*[cx]srf).*(?:auth|token|key|secret|signature|session|principal|user(?!-?agent)|login|jwt|identity)/i
@@ -76,11 +68,8 @@ const isOfSession = (one: Thing | undefined): boolean =>
 const natives = (names: string, does: (args: Given) => Thing): Record<string, Thing> =>
   Object.fromEntries(names.split(' ').map((name) => [name, native(does)]))
 
-function requestOf(way: Way, { method, path, below, annotated }: Target, sight: Sight): Of<'object'> {
-  const address = (said: string) => () => {
-    sight.isOfAddress = true
-    return plain(said)
-  }
+function requestOf(way: Way, sight: Sight): Of<'object'> {
+  const address = (of: 'path' | 'below') => () => sight.text(of)
   const header = ([name]: Given) => {
     const said = textIn(name)
     // Callers don't send that: a gateway adds it.
@@ -102,15 +91,17 @@ function requestOf(way: Way, { method, path, below, annotated }: Target, sight: 
   })
   const cookie = native(([name]) => way.look('cookie', textIn(name) ?? ''))
   const url = objectOf({
-    ...natives('getPath getRequestUri getAbsolutePath toString value pathWithinApplication', address(path)),
+    ...natives('getPath getRequestUri getAbsolutePath toString value pathWithinApplication', address('path')),
     '...': unknown,
   })
   const request: Of<'object'> = objectOf({
-    ...natives('getRequestURI getRequestURL', address(path)),
-    ...natives('getServletPath getPathInfo', address(below)),
+    ...natives('getRequestURI getRequestURL', address('path')),
+    ...natives('getServletPath getPathInfo', address('below')),
     ...natives('getUriInfo getURI getPath', () => url),
-    getContextPath: native(() => plain(path.slice(0, path.length - below.length))),
-    ...natives('getMethod name getMethodValue', () => plain(method)),
+    getContextPath: native(() =>
+      plain(sight.ask('context', ({ path, below }) => path.slice(0, path.length - below.length))),
+    ),
+    ...natives('getMethod name getMethodValue', () => sight.text('method')),
     ...natives('getHeader getHeaders getHeaderString getRequestHeader getRequestHeaders', (args) =>
       args.length > 0 ? header(args) : headers,
     ),
@@ -138,7 +129,7 @@ function requestOf(way: Way, { method, path, below, annotated }: Target, sight: 
   request.members.set('cookie', cookie)
   request.members.set(
     'getResourceMethod',
-    native(() => way.call(way.member(handlerOf(way, annotated, sight), 'getMethod'), [])),
+    native(() => way.call(way.member(handlerOf(way, sight), 'getMethod'), [])),
   )
   return request
 }
@@ -189,10 +180,10 @@ const kindOf = ({ code }: Located<'function'>): Kind =>
         ? 'hands on'
         : 'passes by returning'
 
-export function handedTo(way: Way, filter: Located<'function'>, target: Target, sight: Sight): Handed {
-  const request = requestOf(way, target, sight)
+export function handedTo(way: Way, filter: Located<'function'>, sight: Sight): Handed {
+  const request = requestOf(way, sight)
   const response = responseOf()
-  const handler = () => handlerOf(way, target.annotated, sight)
+  const handler = () => handlerOf(way, sight)
   const exchange = objectOf({
     getRequest: native(() => request),
     getResponse: native(() => response),
@@ -261,7 +252,7 @@ function sparing(way: Way, self: Thing | undefined): Thing | undefined {
 
 /** `if (Modes.isDesktop()) …`: who may call is described for a program that others use. */
 const isTrial =
-  /^is(?:Desktop|Dev(?:elopment)?|Local|Debug|Mock|Test(?:ing)?|\w*Compatibility|\w*Legacy)(?:Mode|Env(?:ironment)?|Profile)?(?:Enabled)?$/
+  /^is(?:Desktop|Dev(?:elopment)?|Local|Debug|Mock|Test(?:ing)?|\w*Compatibility|\w*Legacy)(?:Mode|Env(?:ironment)?|Profile)?(?:Enabled|Active)?$/
 const nameOf = (to: Expression): string => (to.is === 'name' || to.is === 'member' ? to.name : '')
 
 /** What a handler is given in place of a user, or of what a request lacks: any question to it is an error. */
@@ -438,14 +429,23 @@ function call(way: Way, { to, path: said, args, self }: ForeignCall): Thing | un
     if (said?.includes('${')) return unknown
     return said === undefined && args.length > 1 && second.is === 'plain' ? second : plain(said ?? null)
   }
+  // `environment.getActiveProfiles()`
+  if (name === 'getActiveProfiles') {
+    const said = settingNamed(way.tracer.program, 'spring.profiles.active', way.module.path)
+    return !said || said.includes('${')
+      ? unknown
+      : { is: 'list', items: said.split(/[\s,]+/).map((one) => plain(one)) }
+  }
   // `MapUtils.getString(params, "ids")`
   if (way.incomplete && /^MapUtils?\.get\w+$/.test(path)) return way.call(way.member(first, 'get'), [second])
   // `Kind.valueOf(null)` of an enumeration
   const isOfEnum = name === 'valueOf' && self?.is === 'started' && self.value.is === 'type'
   if (way.incomplete && args.some(isMissing) && (isOfEnum || needsAll.test(path))) return demand(way, missing)
   // `Tokens.verify(null)` throws, of whatever package it is.
-  const key = args.find(isMissing)
-  if (key && checksToken.test(path)) return demand(way, key)
+  // Of inputs, that isn't sure: `checker.validateAccess(carId, ownerId)` may do with one of them.
+  const isUnsure = way.incomplete && /(?:^|\.)validate\w*$/.test(path)
+  const key = (way.incomplete ? args.slice(0, 1) : args).find(isMissing)
+  if (key && !isUnsure && checksToken.test(path)) return demand(way, key)
   const isStatic = to !== undefined && /^[A-Z]/.test(path)
   // `ShopException.fail(Answers.NOT_LOGIN)`
   if (isStatic && /(?:Exception|Error)\.(?:fail|raise|throw\w*|cast)$/.test(path)) throw new Thrown(noToken)

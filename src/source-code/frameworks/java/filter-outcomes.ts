@@ -9,8 +9,7 @@ import { signsInThere } from '../../sign-in/names'
 import { isTestFile } from '../../test-files'
 import { Marks, methodOf, selfOf } from '../marks'
 import type { Reading } from '../routes'
-import type { Annotated, Sight } from './annotations-sought'
-import { handedTo, javaLanguage, type Target } from './anonymous'
+import { handedTo, javaLanguage } from './anonymous'
 import { credentialsIn, sourceWithNames } from './credentials'
 import { refuses, withOwnNames } from './filters'
 import { placeBehind, standsBefore } from './gateways'
@@ -19,6 +18,7 @@ import { goTogether } from './modules'
 import type { Asked } from './request-matchers'
 import { contextPath } from './servlets'
 import { settingsBelow } from './settings'
+import { type Annotated, Sight, type Target } from './sight'
 import { signInOf } from './sign-in'
 
 // What filters and interceptors do with an anonymous request.
@@ -39,9 +39,14 @@ const besidesCode = /^(?:import|package)\b.*$|\/\*[\s\S]*?\*\/|\/\/.*$/gm
 const asksWho = (source: string): boolean =>
   mayRefuse(source) && (refuses.test(source) || speaksOfPeople.test(source.replace(besidesCode, '')))
 
-/** What a filter does with all requests, or with those that go the same ways through it. */
+/** What a filter does with a request, and with all that are the same to it. */
+interface Judged {
+  guard: Guard
+  sight: Sight
+}
 interface Verdicts {
-  always?: Guard
+  seen: Judged[]
+  /** The same for those that go the same ways through it. */
   byWays: Map<string, Guard>
 }
 const verdicts = once((): Map<FunctionCode, Verdicts> => new Map())
@@ -66,22 +71,24 @@ function withoutVain(ways: Outcomes): Outcomes {
   return Object.assign(left, isCut !== undefined && { isCut }, areMany !== undefined && { areMany })
 }
 
-function guardAt(reading: Reading, filter: Located<'function'>, target: Target, usual?: SignIn): Guard {
+function guardAt(reading: Reading, filter: Located<'function'>, target: Target, usual?: SignIn): Judged {
   const { tracer, route } = reading
-  const known: Verdicts = verdicts(tracer).get(filter.code) ?? { byWays: new Map() }
+  const known: Verdicts = verdicts(tracer).get(filter.code) ?? { seen: [], byWays: new Map() }
   verdicts(tracer).set(filter.code, known)
-  if (known.always) return known.always
+  const same = known.seen.find(({ sight }) => sight.isSameFor(target))
+  if (same) return same
+  const sight = new Sight(target)
+  const said = (guard: Guard): Judged => {
+    known.seen.push({ sight, guard })
+    return { guard, sight }
+  }
   const { path } = filter.scope.module
   const source = tracer.program.excerpt(path, 1, Number.POSITIVE_INFINITY)
-  if (!asksWho(source)) {
-    known.always = { does: 'passes' }
-    return known.always
-  }
+  if (!asksWho(source)) return said({ does: 'passes' })
   const language = javaLanguage(usual ?? signInOf(tracer, route.module.path))
-  const sight: Sight = { isOfAddress: false, isOfHandler: false }
   const chain: Chain = {
     language,
-    handOver: (way) => handedTo(way, filter, target, sight),
+    handOver: (way) => handedTo(way, filter, sight),
     asked: target,
     functions: [filter],
     hasHandler: false,
@@ -89,7 +96,7 @@ function guardAt(reading: Reading, filter: Located<'function'>, target: Target, 
   const first = waysThrough(tracer, chain, (_, all) => all.length === firstWays)
   const key = keyOf(first)
   const before = known.byWays.get(key)
-  if (before) return before
+  if (before) return said(before)
   const all = withoutVain(first.isCut ? waysThrough(tracer, chain) : first)
   const judged = judgeMiddleware(tracer, language, all)
   // A key may be among all headers, which it gathers by their names.
@@ -104,8 +111,7 @@ function guardAt(reading: Reading, filter: Located<'function'>, target: Target, 
   const guard: Guard =
     judged.does === 'passes' && isHidden ? { does: 'unknown' } : { ...judged, ...(isBare && { by: read }) }
   known.byWays.set(key, guard)
-  if (!sight.isOfAddress && !sight.isOfHandler) known.always = guard
-  return guard
+  return said(guard)
 }
 
 export function targetOf({ tracer, contract, route, path }: Reading): Target {
@@ -180,7 +186,7 @@ function isGate(reading: Reading, filter: Located<'function'>): boolean {
   if (before !== undefined) return before
   const nowhere = '/none/of/these'
   const target = { ...targetOf(reading), path: nowhere, below: nowhere, annotated: { method: [], type: [] } }
-  const isRefused = guardAt(reading, filter, target).does === 'asks'
+  const isRefused = guardAt(reading, filter, target).guard.does === 'asks'
   known.set(filter.code, isRefused)
   return isRefused
 }
@@ -196,10 +202,9 @@ export interface Met extends Guard {
 
 /** @param usual how users sign in where it reads only what others have found */
 export function metAt(reading: Reading, filter: Located<'function'>, usual?: SignIn): Met {
-  const guard = guardAt(reading, filter, targetOf(reading), usual)
+  const { guard, sight } = guardAt(reading, filter, targetOf(reading), usual)
   if (guard.does === 'passes') return isGate(reading, filter) ? { ...guard, spares: true } : guard
-  const isForAll = verdicts(reading.tracer).get(filter.code)?.always !== undefined
-  return { ...guard, ...(isForAll && { isForAll }) }
+  return { ...guard, ...(sight.isOfAll && { isForAll: true }) }
 }
 
 /** An operation as a guard in some file sees it: a gateway before its program knows it by another address. */

@@ -23,10 +23,11 @@ import { type Chain, type Outcome, waysThrough } from '../../sign-in/anonymous/w
 import { signInBy } from '../../sign-in/sign-ins'
 import type { Reading } from '../routes'
 import { isKept, isKeyHeader } from '../ways-to-sign-in'
-import { handedOn, handedTo, javaLanguage, nothing, orNothing, type Target } from './anonymous'
+import { handedOn, handedTo, javaLanguage, nothing, orNothing } from './anonymous'
 import { resolverFor } from './argument-resolvers'
 import { credentialsIn } from './credentials'
 import { targetOf } from './filter-outcomes'
+import { Sight, type Target } from './sight'
 import { signInOf } from './sign-in'
 
 // A handler may ask by itself who sends a request, whatever stands before it.
@@ -210,11 +211,11 @@ const enoughWays = 8
 export function handlerAlone(reading: Reading, handler: Located<'function'>): Chain {
   const { tracer, route, contract } = reading
   const target: Target = targetOf(reading)
-  const sight = { isOfAddress: false, isOfHandler: false }
+  const sight = new Sight(target)
   return {
     language: javaLanguage(signInOf(tracer, route.module.path)),
     handOver: (way) => {
-      const handed = handedTo(way, handler, target, sight)
+      const handed = handedTo(way, handler, sight)
       return {
         request: handed.request,
         args: (to) => argumentsFor(way, to, handed, contract.body.typed),

@@ -16,6 +16,7 @@ import { handedTo, javaLanguage } from './anonymous'
 import { saidInCode } from './packages'
 import { patternTest } from './path-patterns'
 import { allHold, negated, type Perhaps, someHold } from './perhaps'
+import { Sight } from './sight'
 
 // Which requests a rule is for: `requestMatchers(GET, "/cars/**")`, `new OrRequestMatcher(…)`, `request -> …`.
 
@@ -189,7 +190,7 @@ function ofCode(tracer: Tracing, code: Located<'function'>): Matcher {
     const ways = waysThrough(tracer, {
       language: javaLanguage(undefined),
       handOver(way) {
-        const { request } = handedTo(way, code, target, { isOfAddress: false, isOfHandler: false })
+        const { request } = handedTo(way, code, new Sight(target))
         return {
           request,
           args: () => [request],

@@ -329,6 +329,8 @@ export class Expressions {
     const [first = unknown] = args
     if (/^(?:catch|finally|ConfigureAwait)$/.test(to.name)) return self
     if (to.name === 'then' && self.is !== 'object') return way.call(first, [self])
+    const told = self.is === 'plain' ? self.tells?.(to.name, args) : undefined
+    if (told) return told
     if (self.is === 'plain' && typeof self.value === 'string')
       return self.isMissed && self.value === ''
         ? callMissing(self, to.name, args)

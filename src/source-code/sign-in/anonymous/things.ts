@@ -7,7 +7,13 @@ export type Plain = string | number | boolean | null | undefined
 
 export type Thing =
   /** `isMissed`: it has this value only because the request is anonymous. */
-  | { is: 'plain'; value: Plain; isMissed?: boolean }
+  /** `tells`: what a method of it gives, where that needs less than the whole value. */
+  | {
+      is: 'plain'
+      value: Plain
+      isMissed?: boolean
+      tells?: (name: string, args: Given) => Thing | undefined
+    }
   | {
       is: 'object'
       members: Map<string, Thing>
