@@ -19,6 +19,7 @@ import {
 import type { ForeignCall, Handed, Language, Way } from '../../sign-in/anonymous/way'
 import { type Chain, handlers, type Outcomes, waysThrough } from '../../sign-in/anonymous/ways'
 import { foreignGuard } from '../../sign-in/foreign-guards'
+import { signsInThere } from '../../sign-in/names'
 import { signInWithCookie } from '../../sign-in/sign-ins'
 import type { Reading } from '../routes'
 import { laravelLanguage } from './anonymous'
@@ -168,6 +169,9 @@ function keptAs(way: Way, name: string | undefined): Thing | undefined {
   return made && (made.is === 'function' ? way.call(started(made, true), []) : started(made, true))
 }
 
+/** `$_SERVER['REDIRECT_HTTP_AUTHORIZATION']`, wherever the program keeps that */
+const ofServer = /(?:^|\.)(?:REDIRECT_)*HTTP_AUTHORIZATION$/
+
 function languageOf(): Language {
   const { kept: _, ...php } = laravelLanguage({
     signIn: () => usual,
@@ -187,10 +191,10 @@ function languageOf(): Language {
           : unknown
       }) ?? php.call(way, call),
     make: (_, { path, args }) => (/Response$/.test(path) ? responseOf(args[0] ?? plain(200)) : undefined),
+    kept: (way, path) => (ofServer.test(path) ? way.look('header', 'Authorization') : undefined),
     named(way, name) {
       if (name === '_SESSION') return values(way, 'session')
-      // `$_SERVER['REDIRECT_HTTP_AUTHORIZATION']`, wherever the program keeps that
-      if (/^(?:REDIRECT_)*HTTP_AUTHORIZATION$/.test(name)) return way.look('header', 'Authorization')
+      if (ofServer.test(name)) return way.look('header', 'Authorization')
       return name === '_COOKIE' ? values(way, 'cookie') : undefined
     },
     meet(way, one, next) {
@@ -236,5 +240,7 @@ export function guardOfChain(reading: Reading, functions: readonly Value[], name
   }
   handlers.set(contract, { ...chain, functions: functions.slice(-1) })
   const ways = waysThrough(tracer, chain)
+  // What a login refuses is a wrong password, or a form that isn't ours.
+  if (signsInThere.test(path) && ways.some(({ isReached }) => isReached)) return { does: 'answers' }
   return withoutFilled(judgeHandler(tracer, language, ways), ways)
 }

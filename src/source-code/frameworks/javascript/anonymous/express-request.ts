@@ -110,7 +110,10 @@ export function requestOf(way: Way, { method, path }: Asked): Of<'object'> {
     params: something,
     body: sent('body'),
     baseUrl: unknown,
-    isUnauthenticated: native(() => decided(true)),
+    isUnauthenticated: native(() => {
+      way.look('session', 'user')
+      return decided(true)
+    }),
   }
   const request: Of<'object'> = objectOf({}, (name) => {
     // `request.raw.url`: what the server itself has handed over

@@ -89,6 +89,13 @@ export const scripts: Language = {
       if (way.request?.is === 'object') way.request.members.set('user', something)
       return signedIn(way, next)
     }
+    // It sends strangers to the login page.
+    if (one.is === 'outside' && one.path === 'connect-ensure-login.ensureLoggedIn()') {
+      const user = way.look('session', 'user')
+      if (!isMissing(user)) return way.call(next, [])
+      way.miss()
+      throw new End('refused', '302')
+    }
     if (one.is === 'outside' && one.path === lenientToken) way.signIns.push(...waysIn(one.data))
     // `app.use(settings.icon && favicon(settings.icon))`
     const isAway = one.is === 'constant' || isAside(way.tracer, one)
