@@ -4,6 +4,7 @@ import { type GapCode, untoldResponse } from '../../codescan/model/gaps'
 import type { Confidence, ScanMedia, ScanOperation, ScanResponse } from '../../codescan/model/records'
 import type { Parameter } from '../../openapi/document'
 import { templateNames } from '../../openapi/path-template'
+import type { FunctionCode } from '../code'
 import { codeOf } from '../frameworks/handler-code'
 import type { PathForm } from '../frameworks/path-styles'
 import type { FoundRoute } from '../frameworks/routes'
@@ -17,6 +18,13 @@ import { askedIn, sentFor } from '../types/given'
 import { holdsUnknown, isEmpty, saysOnlyObject } from '../types/left-open'
 import { anyOf, type Schemas, withoutNull } from '../types/schemas'
 import { usualHeaders } from './usual-headers'
+
+/** `func (s *Server) health(w http.ResponseWriter, r *http.Request) { w.WriteHeader(http.StatusOK) }` */
+function saysStatusAlone(code: FunctionCode | undefined): boolean {
+  const said = JSON.stringify(code?.body ?? '')
+  const calls = said.split('"is":"call"').length - 1
+  return calls > 0 && calls === said.split(/"name":"(?:WriteHeader|Status|SendStatus|NoContent)"/).length - 1
+}
 
 /** What the code says of one operation, and which parts of it the code does not say. */
 export function operationOf(
@@ -58,7 +66,8 @@ export function operationOf(
     'response-schema-unknown',
     route.module.language === 'go' &&
       contract.method === 'GET' &&
-      responses.some(({ statusCode, content }) => statusCode === '200' && !content),
+      responses.some(({ statusCode, content }) => statusCode === '200' && !content) &&
+      !saysStatusAlone(code),
   )
   note(
     'response-schema-unknown',

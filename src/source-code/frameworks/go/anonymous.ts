@@ -133,12 +133,27 @@ function asOwnContext(way: Way, context: Of<'object'>, type: Type, scope: Scope)
   return made
 }
 
+/** A type that has `Error() string`. */
+function isErrorType({ tracer }: Way, type: Type, scope: Scope): boolean {
+  const meaning = type.is === 'named' ? tracer.meanings.of(typedIn(scope, type)) : undefined
+  return (
+    meaning?.is === 'defined' &&
+    tracer.names.methodOf(meaning.module, `${meaning.code.name}.Error`) !== undefined
+  )
+}
+
 /** `var user User`, `make([]string, 0)`, `&User{}`, `found.(*User)` */
 function ofType(way: Way, made: Thing, type: Type, scope: Scope): Thing {
   if (made === unknown) return keeperOf(way, type, scope) ?? made
   if (made.is === 'object' && isError(made))
     return /err/i.test(JSON.stringify(type)) ? made : made.members.has(hasLed) ? missing : plain(undefined)
-  if (type.is === 'nullable') return made.is === 'plain' ? made : ofType(way, made, type.of, scope)
+  if (type.is === 'nullable') {
+    // `var wrong *APIError` waits for what `errors.As` finds.
+    const isOpen = made.is === 'plain' && made.value === undefined && !made.isMissed
+    const isForError = way.incomplete && isOpen && isErrorType(way, type.of, scope)
+    if (isForError) return ofType(way, objectOf({}), type.of, scope)
+    return made.is === 'plain' ? made : ofType(way, made, type.of, scope)
+  }
   const isNone = made.is === 'plain' && made.value === undefined && !made.isMissed
   if (isNone && type.is === 'list') return listOf()
   if (isNone && type.is === 'map') return objectOf({})
@@ -362,6 +377,12 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
     case 'errors.Is':
     case 'errors.As':
       if (first === lost && second === lost) return decided(true)
+      // `var wrong APIError; if errors.As(err, &wrong) { write(w, wrong.Status) }`
+      if (way.incomplete && path === 'errors.As' && first.is === 'object' && second.is === 'object')
+        if (first.type && first.type.code === second.type?.code) {
+          for (const [name, value] of first.members) second.members.set(name, value)
+          return plain(true)
+        }
       // A token that isn't there hasn't expired.
       if (first === lost && /expired|invalid|malformed|revoked/i.test(said(second))) return decided(false)
       if (first.is === 'started' && second.is === 'started' && first.value === second.value)
