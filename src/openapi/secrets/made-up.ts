@@ -35,8 +35,9 @@ const identifies = /(?:^| )(?:cursor|etag|hash|id|number|ref|slug|uuid|version)s
 export const isNamedKey = (name: string, value: string): boolean =>
   !identifies.test(spokenName(name)) && isKey(value)
 
+/** What stands before a bracket is called: `getSysMcpByID(id)` */
 const candidates =
-  /(?<![\w+/.$%-])(?:[A-Za-z\d][\w+/~-]{10,118}\w={0,2}|[A-Za-z\d][\w.-]{6,30}[!$%&^]\w{0,9})(?![\w+/=%.-])/g
+  /(?<![\w+/.$%-])(?:[A-Za-z\d][\w+/~-]{10,118}\w={0,2}|[A-Za-z\d][\w.-]{6,30}[!$%&^]\w{0,9})(?![\w+/=%.(-])/g
 
 /** Without what nobody could have remembered, or a form has asked for: a key, whatever stands around it. */
 export const withoutKeys = (text: string, standIn: StandIn): string =>

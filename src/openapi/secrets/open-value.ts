@@ -16,7 +16,7 @@ const openForms = new RegExp(
     '(?:[a-z]+\\d?[-_])*[a-z]+\\d?(?:\\.(?:[a-z]+\\d?[-_])*[a-z]+\\d?)+',
     // What a form or a table demands: "required|string"
     '(?:[a-z]+(?::[\\w,]+)?\\|)+[a-z]+(?::[\\w,]+)?',
-    'boolean|encrypted|function|hashed|hidden|nullable|object|required|text|undefined|yes|no',
+    'auto|boolean|encrypted|function|hashed|hidden|nullable|object|required|text|undefined|yes|no',
     // What nobody would keep secret
     '[a-z]{2}|bar|baz|dummy|fake|foo|test|users|(?:NOT|not)[-_ ][A-Za-z]+',
     // A template whose own quotes end the text
