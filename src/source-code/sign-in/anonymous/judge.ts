@@ -1,7 +1,7 @@
 import { isKeyHeader } from '../../frameworks/ways-to-sign-in'
 import type { Guard } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
-import { isForEverybody, isLeftToSettings, isOfPermission } from './settings'
+import { bySettings, isForEverybody, isOfPermission } from './settings'
 import { signInsOf } from './sign-ins'
 import type { Language } from './way'
 import type { Outcome, Outcomes } from './ways'
@@ -46,9 +46,8 @@ export function judgeHandler(tracer: Tracing, language: Language, ways: Outcomes
   ]
   const kept = missed.filter(({ isReached }) => !isReached)
   if (answered.length > 0 && asking.length > 0) {
-    const some = { does: 'asks some', ...signInsOf(tracer, language, asking) } as const
-    if (isLeftToSettings(kept, answered)) return { ...some, isLeftToSettings: true }
-    if (areRead(ways, asking, answered)) return some
+    const found = bySettings(kept, answered) ?? (areRead(ways, asking, answered) && { does: 'asks some' })
+    if (found) return { ...found, ...signInsOf(tracer, language, asking) }
   }
   // A handler that reads no credentials is public, even if it only answers errors such as 404.
   const asksNobody =
@@ -99,8 +98,8 @@ export function judgeMiddleware(tracer: Tracing, language: Language, ways: Outco
     isRefused &&
     isTold
   if (passed.length > 0 && isForSome) {
-    if (isLeftToSettings(missed, passed)) return { does: 'asks some', ...by, isLeftToSettings: true }
-    if (areRead(ways, missed, passed)) return { does: 'asks some', ...by }
+    const found = bySettings(missed, passed) ?? (areRead(ways, missed, passed) && { does: 'asks some' })
+    if (found) return { ...found, ...by }
   }
   return { does: 'unknown', ...by }
 }

@@ -1,3 +1,4 @@
+import type { Guard } from '../../program/contract'
 import type { Way } from './way'
 import type { Outcome, Outcomes } from './ways'
 
@@ -5,21 +6,31 @@ import type { Outcome, Outcomes } from './ways'
 
 /**
  * Middleware refuses a request for its missing credentials, and only a setting lets it pass. Whatever else stands on the
- * way, and can't be read, doesn't make the route public.
+ * way, and can't be read, doesn't make the route public. Where the settings have no key, nobody needs one; a switch that
+ * turns the sign-in off, such as `config.isDemo`, is an exception that few installations make.
  */
-export function isLeftToSettings(refused: Outcomes, fine: Outcomes): boolean {
+export function bySettings(
+  refused: Outcomes,
+  fine: Outcomes,
+): Pick<Guard, 'does' | 'isLeftToSettings'> | undefined {
   const kept = refused.filter(({ way }) => way.isForWho && way.looked.length > way.lookedBefore)
   const apart = fine.map(({ way }) => testsApart(way, kept))
-  return (
+  const areAll = (words: RegExp) =>
+    apart.every((tests) => tests.some(({ says, isOfRoute }) => !isOfRoute && words.test(says)))
+  const isLeft =
     fine.every(({ way }) => !way.isRouteUnread) &&
     apart.some((tests) => tests.length > 0 && !tests.some(({ isOfRoute }) => isOfRoute)) &&
-    apart.every((tests) => tests.some(({ says, isOfRoute }) => !isOfRoute && opensAll.test(says)))
-  )
+    areAll(opensAll)
+  if (!isLeft) return undefined
+  return areAll(opensUsually) ? { does: 'asks some', isLeftToSettings: true } : { does: 'asks' }
 }
 
 /** `authMode == auth.Disabled`, `auth.Credentials != nil`, `repository.isPublic` */
 const opensAll =
   /config|setting|option|"(?:get_?)?env|environ|feature|flag|mode"|(?:en|dis)abled?|allow|requir|credential|private|public|visib|anonymous|guest/i
+
+/** `auth.Credentials != nil`, `repository.isPublic` */
+const opensUsually = /credential|api_?key|password|secret|token|private|public|visib/i
 
 /** `if (config('app.demo')) return response('Not here', 401)`, whoever sends the request. */
 export const isForEverybody = ({ way }: Outcome, passed: Outcomes): boolean =>
