@@ -70,11 +70,15 @@ export function applyResolution(
     closed.add('sse-events-unknown')
   }
   if (signIn) closed.add('auth-unknown')
-  if (closed.size === 0) return undefined
+  if (closed.size === 0 && changed.responses === operation.responses) return undefined
   const gaps = new Set(operation.gaps)
   // There is an answer now, of which not all is known yet.
-  for (const part of ['body', 'response'])
-    if (gaps.has(`${part}-unknown`) && closed.has(`${part}-unknown`)) gaps.add(`${part}-schema-unknown`)
+  for (const [part, said] of [
+    ['body', bodySchema],
+    ['response', responseSchemas],
+  ] as const)
+    if (closed.has(`${part}-unknown`) && (gaps.has(`${part}-unknown`) || isPartial(said)))
+      gaps.add(`${part}-schema-unknown`)
   for (const [gap, said] of [
     ['query-unknown', querySchema],
     ['header-unknown', headerSchema],
@@ -205,7 +209,8 @@ function withReplies(
         ]
       : [],
   )
-  return [...kept, ...added]
+  const all = [...kept, ...added]
+  return all.length > 0 ? all : [untoldResponse]
 }
 
 function withEvents(

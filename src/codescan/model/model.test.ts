@@ -473,6 +473,45 @@ test.each<[string, Partial<ScanOperation>, Partial<GapResolution>, object]>([
     },
   ],
   [
+    'which alternatives there are, and what is missing in one',
+    {
+      responses: [
+        {
+          statusCode: '200',
+          description: '',
+          content: media({
+            anyOf: [
+              { type: 'array', items: text },
+              { type: 'object', properties: { name: text, size: {} } },
+              { type: 'object', properties: { code: text } },
+            ],
+          }),
+        },
+      ],
+    },
+    { responseSchemas: { 200: { anyOf: [{ properties: { size: text } }, { properties: { code: text } }] } } },
+    {
+      gaps: ['query-unknown'],
+      responses: [
+        {
+          content: [
+            {
+              schema: {
+                anyOf: [{ properties: { name: text, size: text } }, { properties: { code: text } }],
+              },
+            },
+          ],
+        },
+      ],
+    },
+  ],
+  [
+    'that nothing is answered as the contract says',
+    { gaps: [], responses: [{ statusCode: '200', description: '' }] },
+    { responseSchemas: { 200: null } },
+    { responses: [{ statusCode: 'default' }] },
+  ],
+  [
     'that callers are asked for what it says',
     { gaps: ['auth-unknown'], security: [{ key: [] }] },
     { signIn: 'right' },

@@ -15,12 +15,8 @@ const deepest = 20
 const mayBe = ({ type }: JsonObject, kind: string): boolean =>
   type === undefined || type === kind || listOf(type).includes(kind)
 
-/** What `{ "anyOf": [X, { "type": "null" }] }` is unless it is null. */
-function onlyThing(schema: unknown): JsonObject | undefined {
-  const all = listOf(recordOf(schema).anyOf ?? recordOf(schema).oneOf).map(recordOf)
-  const things = all.filter(({ type }) => type !== 'null')
-  return all.length === 2 && things.length === 1 ? things[0] : undefined
-}
+const alternativesOf = (schema: unknown): JsonObject[] =>
+  listOf(recordOf(schema).anyOf ?? recordOf(schema).oneOf).map(recordOf)
 
 /** What a model has written about a schema, put together with what is known of it. */
 export class ProposedSchemas {
@@ -44,9 +40,9 @@ export class ProposedSchemas {
   /** What is proposed wins; what it does not mention stays, be it said here or where a reference leads. */
   #merged(known: unknown, wanted: JsonObject): JsonObject {
     if (Object.keys(wanted).length === 0) return recordOf(known)
-    const [thing, sent] = [known, wanted].map(onlyThing)
-    // Both say that it may be null, and each what it is else.
-    if (thing && sent) return { anyOf: [this.#merged(thing, sent), { type: 'null' }] }
+    const all = alternativesOf(known).filter(({ type }) => type !== 'null')
+    const sent = alternativesOf(wanted)
+    if (all.length > 0 && sent.length > 0) return { anyOf: sent.map((one) => this.#mergedInto(all, one)) }
     const { [incompleteMark]: _, ...own } = recordOf(this.#resolved(known))
     const words = Object.entries(own).filter(([name]) =>
       /^(?:title|description|examples?|deprecated)$/.test(name),
@@ -66,6 +62,15 @@ export class ProposedSchemas {
     }
     if ('$ref' in wanted) return wanted
     return { ...Object.fromEntries(words), ...(isRecord(wanted.properties) && { type: 'object' }), ...wanted }
+  }
+
+  /** A proposed alternative with what is known of the one that it speaks of. */
+  #mergedInto(all: readonly JsonObject[], wanted: JsonObject): JsonObject {
+    if (wanted.type === 'null') return wanted
+    const fits = all.map((one) => this.#fit(one, wanted))
+    const best = Math.max(...fits)
+    const meant = all.length === 1 ? all[0] : best > 0 ? all[fits.indexOf(best)] : undefined
+    return this.#merged(meant, wanted)
   }
 
   /** Alternatives, each with what is proposed for it; nothing where a proposal has no place in any. */

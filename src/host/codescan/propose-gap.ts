@@ -79,6 +79,7 @@ Answer with one JSON object. Its members, each left out where it is not needed:
 How it is merged:
 - What you leave out stays as it is, so write only what is open or wrong there, at its place, whether it was asked for or not. What you say of a field replaces what was known of that field, also behind a "$ref", for this operation only. Refer to a known schema with {"$ref": "#/components/schemas/Name"}.
 - Give "required" with the fields that you describe. A list that also names other fields is taken as that of the whole object.
+- An "anyOf" has all alternatives that there are: those that you don't list are gone.
 - {"not": {}} takes something out: a body, a field, a parameter that this operation never reads. A status that is never answered is null: {"responseSchemas": {"200": null, "302": {"not": {}}}}.
 
 Check line by line:
@@ -92,7 +93,7 @@ Rules:
 - Where code gives a value of any kind, such as stored JSON, write {"type": ["object", "array", "string", "number", "boolean", "null"]}; for an object with any keys, write what its values are into "additionalProperties". An object that is always empty has "additionalProperties": false. Where a type holds itself, write it twice, and within that as an object with any keys.
 - Where there are no parameters, write {"type": "object", "properties": {}}.
 - Where a body is no JSON, or the contract names a media type that is wrong, name the right one, which takes the place of all others: {"type": "string", "contentMediaType": "text/html"}. A form is an object with its fields: {"type": "object", "properties": {"photo": {"type": "string", "format": "binary"}}, "contentMediaType": "multipart/form-data"}, or "application/x-www-form-urlencoded" without files.
-- "security" in the contract names "securitySchemes", of which a call needs one; {} among them means that it also goes without, and no "security" that anybody may call. Write {} into "signIn" only where a setting of the program decides that. Leave "signIn" out if only a way is missing beside others; rights that a user needs don't belong there.
+- "security" in the contract names "securitySchemes", of which a call needs one; {} among them means that it also goes without, and no "security" that anybody may call. Write {} into "signIn" where stored data decides who may come without, such as whether a project is public, but not for a setting that turns the sign-in off for everybody. Leave "signIn" out if only a way is missing beside others; rights that a user needs don't belong there.
 - Leave out headers, cookies and query parameters that sign the caller in. What a body brings belongs to it, even a password or a token.
 - Without "audit", bodies of errors (4xx, 5xx) are not asked for, and not shown in the contract: leave them out.
 - What "asked" names stays open until you say it: where the code confirms the contract there, repeat that part. Only when nothing is asked and nothing wrong, answer {"outcome": "no-change"}; when the code tells nothing of what is asked, {"outcome": "insufficient"}. Add a rationale.

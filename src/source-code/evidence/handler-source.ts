@@ -39,7 +39,7 @@ const looksWho =
 /** `LoginInterceptor`, `shop.middleware.TokenMiddleware` */
 const filterNames = /\b[A-Z]\w+(?:Middleware|Interceptor|Filter|Authenticat(?:ion|or))\b/g
 /** As much of the middleware is shown beside all else. */
-const mostGuards = 3000
+const mostGuards = 4000
 
 /** Finds the code that tells what operations take and answer, and who may call them. */
 class HandlerSources {
@@ -107,17 +107,14 @@ class HandlerSources {
     if (last) shown.add(last)
     const rules = this.#rules.near(route.module)
     const filters = [...this.#marksOf(route), ...(rules.join('\n').match(filterNames) ?? [])]
+    const above = this.#rules.above(route)
     const before = [
       ...this.#named.filtersBy(route.module, filters),
+      ...this.#start(route).flatMap((part) => this.#calledIn(part.text + above.join(), part, functions)),
       ...this.#asking([...guards, ...route.handlers.slice(0, -1)], functions),
     ]
     const unseen = before.filter(({ text }) => !shown.text.includes(text))
-    return [
-      shown.text,
-      ...fitting(unseen, Math.min(room, mostGuards)),
-      ...this.#rules.above(route),
-      ...rules,
-    ].join('\n\n')
+    return [shown.text, ...fitting(unseen, Math.min(room, mostGuards)), ...above, ...rules].join('\n\n')
   }
 
   /** `[Verify]`, `@RequiresLogin`: what stands on a handler, or on its class. */
@@ -127,6 +124,14 @@ class HandlerSources {
     return [handler?.code, ...types.map(({ code }) => code)].flatMap((one) =>
       (one?.marks ?? []).map(({ name }) => name),
     )
+  }
+
+  /** `app.Get("/orders", s.requireAdmin(s.list))` names who looks who is asking. */
+  #calledIn(text: string, part: Part, functions: ReadonlyMap<string, Part[]>): Part[] {
+    const names = new Set(
+      (text.match(/[\w$]+(?:(?:\.|->|::)[\w$]+)*/g) ?? []).filter((name) => looksWho.test(name)),
+    )
+    return [...names].flatMap((name) => this.#meantBy(`${name}(`, part, functions))
   }
 
   /** Middleware, and what is called that may look who is asking. */
