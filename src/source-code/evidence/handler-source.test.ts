@@ -223,7 +223,7 @@ export function find(id: string) {
     'order.model.ts:1',
     'types.ts:1',
   ])
-  expect(parts[4]).toContain('price: 1 }\n}')
+  expect(parts[3]).toContain('price: 1 }\n}')
 })
 
 test('code is found by its name where nobody tells what it belongs to', async () => {

@@ -50,6 +50,8 @@ class HandlerSources {
   readonly #named: NamedCode
   readonly #distances = new Distances()
   readonly #rules: ProgramRules
+  /** What parts name that may look who is asking. */
+  readonly #asked = new Map<string, readonly Part[]>()
 
   constructor(tracer: Tracing) {
     this.#excerpts = new Excerpts(tracer.program)
@@ -116,12 +118,11 @@ class HandlerSources {
     const above = this.#rules.above(route)
     const before = [
       ...this.#named.filtersBy(route.module, filters),
-      ...this.#start(route).flatMap((part) => this.#calledIn(part.text + above.join(), part, functions)),
+      ...this.#start(route).flatMap((part) => this.#askedBy(part, part.text + above.join())),
       ...this.#asking([...guards, ...route.handlers.slice(0, -1)], functions),
     ]
     // `setup_request` calls `enable_authz`, and that reads the key.
-    for (const part of before)
-      if (before.length < mostAsked) before.push(...this.#calledIn(part.text, part, functions))
+    for (const part of before) if (before.length < mostAsked) before.push(...this.#askedBy(part))
     const unseen = before.filter(({ text }) => !shown.text.includes(text))
     return [shown.text, ...fitting(unseen, Math.min(room, mostGuards)), ...above, ...rules].join('\n\n')
   }
@@ -136,13 +137,15 @@ class HandlerSources {
   }
 
   /** `app.Get("/orders", s.requireAdmin(s.list))` names who looks who is asking. */
-  #calledIn(text: string, part: Part, functions: ReadonlyMap<string, Part[]>): Part[] {
-    const names = new Set(
-      (text.match(/[\w$]+(?:(?:\.|->|::)[\w$]+)*/g) ?? []).filter((name) => looksWho.test(name)),
-    )
-    return [...names].flatMap((name) => {
-      const meant = this.#meantBy(`${name}(`, part, functions)
-      return meant.length > 0 ? meant : this.#guessed(`${name}(`, part)
+  #askedBy(part: Part, text = part.text): readonly Part[] {
+    return onceIn(this.#asked, `${placeOf(part)} ${text.length}`, () => {
+      const names = new Set(
+        text.match(/[\w$]+(?:(?:\.|->|::)[\w$]+)*/g)?.filter((name) => looksWho.test(name)),
+      )
+      return [...names].flatMap((name) => {
+        const meant = this.#named.find(part.module, `${name}(`)
+        return meant.length > 0 ? meant : this.#guessed(`${name}(`, part)
+      })
     })
   }
 
