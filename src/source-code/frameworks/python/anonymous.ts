@@ -26,6 +26,7 @@ import {
   isEmpty,
   isMissed,
   isMissing,
+  mayMiss,
   missing,
   type Names,
   native,
@@ -142,6 +143,25 @@ const isAboutOthers = ({ how, way }: Outcomes[number]): boolean =>
   !way.isShown &&
   !way.isUnsure &&
   !isOfPermission(way)
+
+/**
+ * The same for a rule, which says yes or no: `has_object_permission(request, view, order)`.
+ * @param about what the answer hangs on besides
+ */
+export const ruleOf = (tracer: Tracing, one: Located<'function'>, given: Facts, about: string): Guard =>
+  keptFor(
+    tracer,
+    one,
+    `rule ${about}`,
+    () => waysOf(tracer, one, (way) => requestFor(way, given, saysYes)),
+    (ways) => judgeMiddleware(tracer, python, ways),
+  )
+
+const saysYes: Answers = (way, value) => {
+  // `return abilities.get('change')`: what was found without a user may still be a yes.
+  const isOfWho = value === unknown && way.missedAfter !== undefined
+  return way.decide(isOfWho ? mayMiss : value) ? new End('passed') : new End('refused', '403')
+}
 
 const keyOf = (given: Facts): string =>
   [...given].map(([name, fact]) => `${name} ${typeof fact === 'string' ? fact : JSON.stringify(fact)}`).join()
@@ -426,6 +446,8 @@ export const python: Language = {
   kept(way, path) {
     // `return self.get_response(request) if self.get_response else None`
     if (path === 'get_response') return native(() => passOn(way))
+    // What a column holds may be nothing.
+    if (path === 'field') return unknown
     const [, name] = ofPackage.exec(path) ?? []
     return name || /(?:^|\.)request$/.test(path) ? keptAs(way, name ?? 'request') : undefined
   },
@@ -566,6 +588,12 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
       if (args.length > 1 || !way.isPrepared) return way.look('query', textIn(first)!)
       way.miss()
       throw new Thrown(errorOf('KeyError', []))
+    // `max(role_of(user), order.role_of_all)`: what else there is may be more than nothing.
+    case 'max':
+    case 'min': {
+      const all = first.is === 'list' ? first.items : args
+      return all.length > 0 && all.every(isEmpty) ? all[0] : unknown
+    }
     // `if not all(answers): raise Forbidden`
     case 'all':
     case 'any': {
