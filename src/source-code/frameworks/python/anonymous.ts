@@ -44,6 +44,7 @@ import { beside, type Chain, handlers, type Outcomes, waysThrough } from '../../
 import { refusal } from '../../sign-in/refusing'
 import { signInBy, signInIn } from '../../sign-in/sign-ins'
 import { sourceOf } from '../handler-code'
+import { classOf } from '../marks'
 import { statusNamed } from '../status'
 import { foreignBases } from './django-classes'
 import { type Scheme, schemeOf } from './fastapi-schemes'
@@ -607,6 +608,8 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
     case 'getattr':
     case 'hasattr': {
       const found = textIn(second) === undefined ? unknown : way.member(first, textIn(second)!)
+      const isUnseen = found.is === 'started' && found.value.is === 'outside' && found.value.self !== undefined
+      if (name === 'hasattr' && isUnseen && isAllKnown(way, first)) return plain(false)
       const isNone = isMissing(found) || (isView(first) && found.is === 'plain' && found.value === undefined)
       return isNone && args[2] ? args[2] : found
     }
@@ -674,6 +677,13 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
   // `has_group(user, groups)`
   if (args.some(isVisitor)) return missing
   return responseOf(path, args) ?? (servesAll.test(path) && !args.some(isMissing) ? unknown : undefined)
+}
+
+/** One of a model that builds on nothing but the framework: what can't be found there isn't there. */
+function isAllKnown({ tracer }: Way, one: Thing): boolean {
+  const type = one.is === 'started' && one.value.is === 'instance' ? classOf(tracer, one.value) : undefined
+  const bases = type ? foreignBases(tracer, type) : []
+  return bases.length > 0 && bases.every((base) => /^django\.db\.models\.(?:base\.)?Model$/.test(base))
 }
 
 /** `re.compile(r'^/static/').match(request.path)`, where both are known */
