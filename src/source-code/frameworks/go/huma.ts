@@ -128,10 +128,13 @@ function read(reading: Reading, operation: ReadonlyMap<string, Value>): void {
   if (security.is !== 'list') return
   // `Security: []map[string][]string{}`: what holds for all others does not hold here.
   const isOpen = security.items.every((one) => membersOf(one).size === 0)
-  const { guards } = contract
-  // A middleware that asks all the same may know which operations are open.
-  if (isOpen) guards.splice(0, guards.length, { does: guards.some(asks) ? 'unknown' : 'answers' })
-  else if (!guards.some(asks)) guards.unshift({ does: 'unknown' })
+  const { guards, findGuards } = contract
+  contract.findGuards = () => {
+    findGuards?.()
+    // A middleware that asks all the same may know which operations are open.
+    if (isOpen) guards.splice(0, guards.length, { does: guards.some(asks) ? 'unknown' : 'answers' })
+    else if (!guards.some(asks)) guards.unshift({ does: 'unknown' })
+  }
 }
 
 function add(
