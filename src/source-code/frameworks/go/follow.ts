@@ -48,9 +48,7 @@ export function followHandlers(reading: Reading, args: Args, answer?: (value: Va
   leaveOutVariables(reading)
   // By now, types that functions declare within are known.
   const guards = before.filter((one) => !isPlace(one))
-  const { findGuards } = contract
   contract.findGuards = () => {
-    findGuards?.()
     const found = whoMayCall(reading, guards, last)
     contract.guards.push(found)
     needPageToken(contract, found)
