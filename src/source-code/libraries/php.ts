@@ -243,7 +243,12 @@ export const phpLibrary: Knowledge = {
     },
     in_array: ({ args }) => contains(args[1], args[0]),
     array_key_exists: () => shaped({ type: 'boolean' }),
-    array_keys: ({ args }) => list([...membersOf(args[0]).keys()].map(text)),
+    array_keys: ({ args }) => {
+      const one = oneOf(args[0])
+      if (one.is !== 'input') return list([...membersOf(one).keys()].map(text))
+      one.input.isMap = true
+      return list([shaped(string)], true)
+    },
     // `compact('users', ['page', 'total'])`
     compact: ({ args, scope }) =>
       object(

@@ -148,6 +148,11 @@ export class Expressions {
         // `Array.isArray(id) ? id[0] : id`: what stands in an address or a header is a text, sent more than once or not.
         if (owner.is === 'input' && one.at.is === 'constant' && scope.module.language === 'javascript')
           return owner.input.schema === texts ? owner : { is: 'input', input: owner.input.any }
+        // `$data["bank_$country"]`: only the running program knows which.
+        if (owner.is === 'input' && name !== undefined && hasHole(name)) {
+          owner.input.isMap = true
+          return { is: 'input', input: owner.input.any }
+        }
         if (owner.is === 'input' && name !== undefined) {
           const { contract } = this.tracer
           if (owner.input === contract.environment && name === 'REQUEST_METHOD') return contract.methodAsked

@@ -65,4 +65,9 @@ test('a sign-in that anybody could do without is doubted where strangers seem to
     ...['GET /cars', 'GET /cars/{id}'],
     ...['POST /boats', 'PUT /boats', 'DELETE /boats'],
   ])
+  // Where almost all changes are for users, only the others are.
+  const ofUsers = Array.from({ length: 20 }, (_, at) => `POST /cars/${at} bearerAuth`)
+  expect(told([...reading, ...changing, ...ofUsers], doubtOptional)).toEqual([
+    ...['POST /boats', 'PUT /boats', 'DELETE /boats'],
+  ])
 })

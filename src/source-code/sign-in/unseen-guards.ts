@@ -24,6 +24,8 @@ const changes = /^(?:POST|PUT|PATCH|DELETE)$/i
 /** A single one may be a special case, such as a basket; with this many, and this share, guards aren't understood. */
 const [fewest, least] = [3, 0.2]
 
+const isLogin = /(?:^|[/_-])(?:log|sign)[-_]?in\/?$/i
+
 /** @param operations those of one program in which people sign in */
 export function doubtUnguarded(operations: readonly ScanOperation[]): void {
   const isPublic = ({ security, gaps }: ScanOperation) => !security && !gaps.includes('auth-unknown')
@@ -48,11 +50,19 @@ const isSameAsNone = (way: unknown) => isRecord(way) && Object.keys(way).length 
  * @param operations those of one program
  */
 export function doubtOptional(operations: readonly ScanOperation[]): void {
-  const optional = operations.filter(({ security }) => listOf(security).some(isSameAsNone))
-  const changing = optional.filter(({ method, path }) => changes.test(method) && !comesBefore.test(path))
+  const isChanging = ({ method, path }: ScanOperation) => changes.test(method) && !comesBefore.test(path)
+  const isOptional = ({ security }: ScanOperation) => listOf(security).some(isSameAsNone)
+  // Whoever comes with a password hasn't signed in yet.
+  for (const one of operations)
+    if (isOptional(one) && one.method === 'POST' && isLogin.test(one.path)) delete one.security
+  const optional = operations.filter(isOptional)
+  const changing = optional.filter(isChanging)
   if (changing.length < fewest) return
-  for (const one of optional) delete one.security
-  doubt(optional)
+  // Where almost all changes are for users alone, the guard is understood.
+  const ofUsers = operations.filter((one) => one.security && isChanging(one))
+  const doubtful = changing.length >= least * ofUsers.length ? optional : changing
+  for (const one of doubtful) delete one.security
+  doubt(doubtful)
 }
 
 function doubt(operations: readonly ScanOperation[]): void {

@@ -20,6 +20,7 @@ import { isForOthers } from '../../sign-in/names'
 import { refusal } from '../../sign-in/refusing'
 import { signInBy, signInWithCookie } from '../../sign-in/sign-ins'
 import { statusNamed } from '../status'
+import { taggedInput } from './tagged-inputs'
 
 // An anonymous request as the frameworks of Go hand it to middleware and handlers, and what answers it.
 
@@ -466,7 +467,10 @@ export function goRequest(way: Way, asked: Asked, cookie?: string): Handed {
         return way.call(next, [])
       })
       const given = to.code.parameters.map(
-        ({ type }, at) => partFor(JSON.stringify(type ?? '')) ?? kept.carried?.[at],
+        ({ type }, at) =>
+          partFor(JSON.stringify(type ?? '')) ??
+          kept.carried?.[at] ??
+          (type && taggedInput(way, { type, module: to.scope.module }, request)),
       )
       canAnswer = given.some((one) => one && one !== request && one !== context)
       return given.map((one) => one ?? unknown)

@@ -58,7 +58,7 @@ function lacking(schema: JsonObject, { own, filled }: Prepared): JsonObject {
 export function checkedBy(tracer: Tracing, rules: Value, prepared = unprepared, part?: string): Value {
   const whole = withMaps(
     schemaOfRules(rules, (table, column) => typeAt(tracer, table, column)),
-    tracer.program.namedByLanguage,
+    tracer.program,
   )
   const checkedAll = lacking(whole, prepared)
   // `if ($request->has('key_id')) $this->validate(…)` asks for nothing where that isn't so.

@@ -11,6 +11,7 @@ import { isVague } from '../../program/vague'
 import {
   allOf,
   type Input,
+  itemsOf,
   type Located,
   list,
   membersOf,
@@ -61,6 +62,11 @@ export function read(reading: Reading, own: readonly string[]): void {
   }
   if (handler.is !== 'function') {
     noteColumns(reading)
+    return
+  }
+  if (lacksArgument(reading, handler)) {
+    contract.replies.push({ status: '500' })
+    contract.isFollowed = true
     return
   }
   const args = argumentsFor(reading, handler)
@@ -188,6 +194,15 @@ const isPlain = (tracer: Tracing, typed: Typed): boolean => {
 }
 
 const plainName = (name: string) => name.replace(/_/g, '').toLowerCase()
+
+/** `/cars/{kind?}` may be called without a kind, and then `index(string $kind)` can't be. */
+function lacksArgument({ tracer, path, route }: Reading, { code, scope }: Located<'function'>): boolean {
+  const sent = templateNames(path)
+  const left = Array.from(route.path.matchAll(/\{(\w+)(?:<[^}]*>)?\?\}/g), ([, name]) => name!)
+  const isNeeded = ({ name, type, value }: FunctionCode['parameters'][number]) =>
+    value === undefined && (!type || isPlain(tracer, { type, module: scope.module })) && left.includes(name)
+  return code.parameters.some((one) => isNeeded(one) && !sent.includes(one.name))
+}
 
 /** What a handler gets: the request, parts of the address, and what the framework makes for it. */
 function argumentsFor(reading: Reading, handler: Located<'function'>): Value[] {
@@ -326,6 +341,13 @@ function noteRules({ tracer }: Reading, model: Model): void {
   // `validationData() { return $this->get('order'); }`: the rules hold for that part alone.
   const [, part] = /->(?:get|input|post|json)\(\s*['"](\w+)['"]/.exec(sourceOf(find('validationData'))) ?? []
   if (rules) checkedBy(tracer, tracer.call(rules, [], rules.scope.module), prepared, part)
+  // `withValidator($validator)`, and the functions that `after()` lists: they read more of it.
+  const validator = outside('laravel.Validator')
+  for (const name of ['withValidator', 'after']) {
+    const further = find(name)
+    const given = further && tracer.call(further, [validator], further.scope.module)
+    for (const one of itemsOf(given)) tracer.call(one, [validator], further!.scope.module)
+  }
   // `Hash::check($this->input('current_password'), …)`: what people need for this has no rule.
   for (const [, name] of sourceOf(asking).matchAll(/\$this->(?:input|post)\(\s*['"](\w+)['"]/g))
     inputNamed(tracer, name)
@@ -532,6 +554,14 @@ export const handlerCalls: Record<string, Native> = {
       ? unknown
       : { is: 'constant', value: asked === tracer.contract.method, isSure: true }
   },
+  ...methodsOf(['laravel.Validator'], {
+    after: ({ tracer, self = unknown, args, module }) => {
+      for (const one of args) tracer.call(one, [self], module)
+      return self
+    },
+    getData: ({ tracer }) => inputNamed(tracer, undefined),
+    getValue: ({ tracer, args }) => inputNamed(tracer, plainTextOf(args[0])),
+  }),
   ...errorCalls,
   // `collect($request->all())->toArray()`
   ...each('input.toArray input.toBase', ({ self }: Call) => self),

@@ -1,5 +1,5 @@
 import type { Expression, Parameter } from '../../code'
-import type { Guard, SignIn } from '../../program/contract'
+import type { Contract, Guard, SignIn } from '../../program/contract'
 import { fitting } from '../../program/fitting-pattern'
 import type { Tracing } from '../../program/natives'
 import {
@@ -87,16 +87,24 @@ export const outcomeOf = (tracer: Tracing, one: Located<'function'>, given: Fact
 
 /** The same for middleware, and for what stands around a handler: what these return is the answer. */
 export function guardOf(tracer: Tracing, one: Located<'function'>, given: Facts = new Map()): Guard {
-  const { guard, usual } = keptFor(
+  const { guard, usual, isHeeded } = keptFor(
     tracer,
     one,
     `guard ${keyOf(given)}`,
     () => waysOf(tracer, one, (way) => requestFor(way, given, passesNothing)),
-    (ways) => ({ guard: judged(tracer, ways), usual: ways.flatMap(givenToAll) }),
+    (ways) => ({
+      guard: judged(tracer, ways),
+      usual: ways.flatMap(givenToAll),
+      isHeeded: ways.some(({ way }) => rightsIn(way.request).length > 0),
+    }),
   )
   for (const name of usual) tracer.contract.usualUsers.add(name)
+  if (isHeeded) heeded.set(tracer.contract, [...(heeded.get(tracer.contract) ?? []), one])
   return { ...guard }
 }
+
+/** Middleware that notes in a request what its sender may do. Handlers ask that. */
+const heeded = new WeakMap<Contract, Located<'function'>[]>()
 
 /** Where middleware has put a user there, if the program is set so, not all have to sign in. */
 function unlessGiven({ contract }: Tracing, guard: Guard, ways: Outcomes): Guard {
@@ -108,11 +116,12 @@ function unlessGiven({ contract }: Tracing, guard: Guard, ways: Outcomes): Guard
 
 /** `if not settings.has_users: request.user = {'name': 'local'}`: what middleware puts there without credentials. */
 function givenToAll({ how, way }: Outcomes[number]): string[] {
-  const request = way.request?.is === 'object' ? way.request : undefined
-  const state = request?.reads?.('state')
-  const all = [request, state].flatMap((one) => (one?.is === 'object' ? [...one.members] : []))
   const isGiven = ([name, value]: [string, Thing]) => showsWho(name) && isThere(value)
-  return how === 'passed' ? all.filter(isGiven).map(([name]) => name) : []
+  return how === 'passed'
+    ? putInto(way.request)
+        .filter(isGiven)
+        .map(([name]) => name)
+    : []
 }
 
 /** `if not settings.is_enabled: return abort(404)`: what lets nothing through as it is set here may ask when it is on. */
@@ -146,7 +155,14 @@ export function noteAnswerer(tracer: Tracing, one: Located<'function'>, given: F
 
 /** The same for a handler. */
 export function answererOf(tracer: Tracing, one: Located<'function'>, given: Facts = new Map()): Guard {
-  const ways = waysThrough(tracer, noteAnswerer(tracer, one, given))
+  const chain = noteAnswerer(tracer, one, given)
+  const before = heeded.get(tracer.contract) ?? []
+  const handOver: HandsOver = (way) =>
+    requestFor(way, given, (...all) => (way.isLast ? endWith : passesNothing)(...all))
+  const ways = waysThrough(
+    tracer,
+    before.length > 0 ? { ...chain, handOver, functions: [...before, one] } : chain,
+  )
   const guard = unlessGiven(tracer, judgeHandler(tracer, python, ways), ways)
   // One of the ways that were not tried may ask: `if not is_allowed: self.check_access()`.
   return guard.does === 'answers' && ways.isCut && mayAskElsewhere(tracer, ways) ? { does: 'unknown' } : guard
@@ -237,6 +253,7 @@ function requestFor(way: Way, given: Facts, answers: Answers): Handed {
   return {
     request,
     args({ code, scope }, next) {
+      noteNobodies(way, request)
       const args: Given = []
       const named = code.parameters.flatMap((one): [string, Thing][] => {
         if (one.rest) return []
@@ -258,6 +275,27 @@ function requestFor(way: Way, given: Facts, answers: Answers): Handed {
     answer: (value) => answers(way, value),
   }
 }
+
+/** `request.rights = Rights(None)`: middleware has put it there for somebody of whom nothing is known. */
+function noteNobodies(way: Way, request: Of<'object'>): void {
+  for (const one of rightsIn(request)) {
+    way.nobodies.add(one)
+    for (const [name, part] of one.members)
+      if (part.is === 'plain' && !part.value) one.members.set(name, { ...part, isMissed: true })
+  }
+}
+
+const rightsIn = (request: Thing | undefined): Of<'object'>[] =>
+  putInto(request).flatMap(([name, one]) =>
+    one.is === 'object' && one.type && (saysMay.test(name) || showsWho(name)) ? [one] : [],
+  )
+const saysMay = /rights|permission|abilit|privileg|access|visitor|caller/i
+
+/** What middleware has put into a request, or where it keeps more of it. */
+const putInto = (request: Thing | undefined): [string, Thing][] =>
+  request?.is === 'object'
+    ? [request, request.reads?.('state')].flatMap((one) => (one?.is === 'object' ? [...one.members] : []))
+    : []
 
 /** By its name and type; a class of the program's own may build on that: `class ApiRequest(HttpRequest)`. */
 function isRequest({ tracer }: Way, { name, type }: Parameter, module: Module): boolean {
@@ -633,8 +671,8 @@ const wordsOf = (value: Value | undefined, depth = 0): string =>
 /** `options.values()`, `options.get('page', 1)`, where all of a dictionary is known */
 function partOf(way: Way, one: Of<'object'>, name: string, [key, usual]: Given): Thing | undefined {
   const { members, reads } = one
-  // `'code' in request.args`, where the request may lack it
-  if (reads && name === 'has' && way.incomplete && keyIn(key))
+  // `'code' in request.args`, `'Authorization' in request.headers`
+  if (reads && name === 'has' && keyIn(key))
     return isMissed(way.member(one, keyIn(key))) ? decided(false) : unknown
   if (reads || members.has('...')) return undefined
   if (name === 'values') return { is: 'list', items: [...members.values()] }
