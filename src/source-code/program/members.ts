@@ -222,7 +222,7 @@ export class Members {
     const sides = sidesOf(schema)
     const having = sides.filter((one) => isRecord(recordOf(this.#behind(one).properties)[name]))
     if (sides.length < 2 || having.length === 0) return undefined
-    const found = { ...eitherOf(having.map((one) => this.#find(shaped(one), name, module, false))) }
+    const found = { ...eitherOf(having.map((one) => this.of(shaped(one), name, module))) }
     if (having.length < sides.length) maybeLacking.add(found)
     return found
   }
