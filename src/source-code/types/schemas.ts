@@ -1080,6 +1080,8 @@ export class Schemas {
       for (const [name, schema] of filled) if (!schema) delete properties[name]
       return { ...said, properties }
     }
+    // `answer(c, map[string]any{})`: nothing is ever put into it.
+    if (value.isEmpty && value.members.size === 0 && !value.open && !value.each) return { type: 'object' }
     // `totals := map[string]int{}`, which is filled by keys that only the running program knows
     if (value.members.size === 0 && said?.additionalProperties !== undefined) return said
     if (value.members.size === 0 && value.each) {

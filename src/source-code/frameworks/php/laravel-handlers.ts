@@ -11,6 +11,7 @@ import { isVague } from '../../program/vague'
 import {
   allOf,
   type Input,
+  isKnown,
   itemsOf,
   type Located,
   list,
@@ -268,9 +269,13 @@ function fromPath(
   return { is: 'input', input }
 }
 
-/** A text is sent as a page, all else as JSON. */
+const isPlainType = /^(?:string|integer|number|boolean)$/
+
+/** Texts and numbers are sent as a page, all else as JSON. */
 const usualType = (value: Value): string =>
-  value.is === 'text' || (value.is === 'shaped' && value.schema.type === 'string')
+  value.is === 'text' ||
+  (value.is === 'constant' && value.value !== null) ||
+  (value.is === 'shaped' && isPlainType.test(`${value.schema.type}`))
     ? 'text/html'
     : 'application/json'
 
@@ -368,7 +373,7 @@ const validate: Native = ({ tracer, args: [rules = unknown] }) => checkedBy(trac
 const input: Native = ({ tracer, args: [name, usual] }) => {
   const found = inputNamed(tracer, plainTextOf(name))
   // `$request->input('backend', 'disk')` has something for those who don't say it, whatever refuses the rest.
-  const hasUsual = usual && (usual.is === 'text' || (usual.is === 'constant' && usual.value !== null))
+  const hasUsual = usual && isKnown(usual) && !(usual.is === 'constant' && usual.value === null)
   if (found.is === 'input' && found.input.isPart && hasUsual) found.input.required ??= false
   return found
 }
@@ -376,6 +381,8 @@ const input: Native = ({ tracer, args: [name, usual] }) => {
 function inputNamed({ contract }: Call['tracer'], name: string | undefined): Value {
   const body = () => (contract.bodyTypes.size > 0 ? contract.body : contract.bodyAs('application/json'))
   const from = hasBody({ contract }) ? body() : contract.query
+  const own = from.written.get(name ?? '')
+  if (own) return own
   // `input('order.name')`
   const within = (input: Input, one: string) => input.get(one)
   return { is: 'input', input: name === undefined ? from : name.split('.').reduce(within, from) }
@@ -446,8 +453,14 @@ export const requestMembers: Framework['members'] = {
 /** Whether something was sent, by its name: what that holds doesn't matter. */
 const askedFor = new WeakMap<Value, string>()
 
-/** `$request->merge(['is_open' => $request->filled('is_open')])`: whatever text was sent is made a flag, "false" too. */
+/**
+ * `$request->merge(['is_open' => $request->filled('is_open')])`: whatever text was sent is made a flag, "false" too. What
+ * wasn't read before is the program's own.
+ */
 const merge: Native = ({ tracer, args: [more], self }) => {
+  const { members, written } = tracer.contract[hasBody(tracer) ? 'body' : 'query']
+  for (const [name, value] of tracer.isCertain ? membersOf(more) : [])
+    if (!members.has(name) && !allOf(value).some((one) => askedFor.has(one))) written.set(name, value)
   for (const [name, value] of membersOf(more))
     if (allOf(value).some((one) => askedFor.get(one) === name)) {
       const sent = inputNamed(tracer, name)
