@@ -608,7 +608,8 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
     case 'getattr':
     case 'hasattr': {
       const found = textIn(second) === undefined ? unknown : way.member(first, textIn(second)!)
-      const isUnseen = found.is === 'started' && found.value.is === 'outside' && found.value.self !== undefined
+      const isUnseen =
+        found.is === 'started' && found.value.is === 'outside' && found.value.self !== undefined
       if (name === 'hasattr' && isUnseen && isAllKnown(way, first)) return plain(false)
       const isNone = isMissing(found) || (isView(first) && found.is === 'plain' && found.value === undefined)
       return isNone && args[2] ? args[2] : found
