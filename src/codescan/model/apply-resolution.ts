@@ -69,9 +69,12 @@ export function applyResolution(
     changed.responses = withEvents(changed.responses, sseEvents, schemas)
     closed.add('sse-events-unknown')
   }
-  if (signIn) closed.add('auth-unknown')
-  if (closed.size === 0 && changed.responses === operation.responses) return undefined
   const gaps = new Set(operation.gaps)
+  if (signIn === 'unknown') {
+    gaps.add('auth-unknown')
+    changed.confidence = 'medium'
+  } else if (signIn) closed.add('auth-unknown')
+  if (closed.size === 0 && !signIn && changed.responses === operation.responses) return undefined
   // There is an answer now, of which not all is known yet.
   for (const [part, said] of [
     ['body', bodySchema],
@@ -105,22 +108,23 @@ const hasMembers = (schema: JsonObject) =>
 
 /**
  * A proposal speaks of one kind of content, where something is open before all others, and of those that say the same.
- * If it names a media type, there are no others.
+ * If it names media types, there are no others.
  */
 function withSchema(
   content: readonly ScanMedia[] | undefined,
   { contentMediaType, ...schema }: JsonObject,
   schemas: ProposedSchemas,
 ): ScanMedia[] {
-  const named = typeof contentMediaType === 'string' ? contentMediaType.toLowerCase() : undefined
-  if (!content?.length)
-    return [{ mediaType: named ?? 'application/json', schema: schemas.inferred(undefined, schema) }]
-  const all = content.filter((media) => !media.itemSchema)
+  const named = [contentMediaType].flat().flatMap((one) => (typeof one === 'string' ? one.toLowerCase() : []))
+  if (!content?.length && named.length === 0) named.push('application/json')
+  const all = (content ?? []).filter((media) => !media.itemSchema)
   const isOpen = (media: ScanMedia) => !schemas.saysAll(media.schema)
-  if (named) {
-    const known = all.find(({ mediaType }) => mediaType === named)
-    const only = { ...known, mediaType: named, schema: schemas.inferred(known?.schema, schema) }
-    return [...content.filter((media) => media.itemSchema), only]
+  if (!content || named.length > 0) {
+    const only = named.map((mediaType) => {
+      const known = all.find((media) => media.mediaType === mediaType)
+      return { ...known, mediaType, schema: schemas.inferred(known?.schema, schema) }
+    })
+    return [...(content ?? []).filter((media) => media.itemSchema), ...only]
   }
   const fitting = all.filter((media) => holdsMembers(media) === hasMembers(schema))
   const meant = fitting.length > 0 ? fitting : all

@@ -512,6 +512,19 @@ test.each<[string, Partial<ScanOperation>, Partial<GapResolution>, object]>([
     { responses: [{ statusCode: 'default' }] },
   ],
   [
+    'that the code asks callers for something that it does not show, and in which forms a file comes',
+    { gaps: [], security: [], responses: [{ statusCode: '200', description: '' }] },
+    {
+      signIn: 'unknown',
+      responseSchemas: { 200: { ...text, contentMediaType: ['image/png', 'image/jpeg'] } },
+    },
+    {
+      gaps: ['auth-unknown'],
+      confidence: 'medium',
+      responses: [{ content: [{ mediaType: 'image/png' }, { mediaType: 'image/jpeg' }] }],
+    },
+  ],
+  [
     'that callers are asked for what it says',
     { gaps: ['auth-unknown'], security: [{ key: [] }] },
     { signIn: 'right' },

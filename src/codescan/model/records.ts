@@ -137,8 +137,8 @@ export interface GapResolution extends JsonObject {
   headerSchema?: unknown
   responseSchemas?: unknown
   sseEvents?: unknown
-  /** That the contract says who may call as the code does, or else the schemes of which a call needs one. */
-  signIn?: 'right' | SecurityScheme[]
+  /** Whether the contract says who may call as the code does, or else the schemes of which a call needs one. */
+  signIn?: 'right' | 'unknown' | SecurityScheme[]
   confidence: Confidence
   rationale?: string
   /** One with an outcome changes nothing. */

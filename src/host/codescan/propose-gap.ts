@@ -72,7 +72,7 @@ Answer with one JSON object. Its members, each left out where it is not needed:
 - "headerSchema": the same for its headers.
 - "responseSchemas": object from status code to the JSON Schema of that response's body.
 - "sseEvents": JSON Schema of the data of one server-sent event.
-- "signIn": how the code asks callers to sign in: a list of OpenAPI security schemes of which a call needs one, such as [{"type": "http", "scheme": "bearer"}, {"type": "apiKey", "in": "header", "name": "X-Key"}], [] if anybody may call, or "right" if "security" in the contract says so already. Only what the code shown proves.
+- "signIn": how the code asks callers to sign in: a list of OpenAPI security schemes of which a call needs one, such as [{"type": "http", "scheme": "bearer"}, {"type": "apiKey", "in": "header", "name": "X-Key"}], [] if anybody may call, "right" if "security" in the contract says so already (without "security": that anybody may call), or "unknown" if that is wrong and the code shown doesn't tell what is right. Only what the code shown proves.
 - "confidence": "high", "medium" or "low".
 - "rationale": one or two sentences in English that name the code you relied on.
 
@@ -92,7 +92,7 @@ Rules:
 - "x-discovery-incomplete" in the contract marks a schema of which only a part is known. Where there are more fields than the code shows, write "x-discovery-incomplete": ["properties"] into that object yourself, beside the fields that you know.
 - Where code gives a value of any kind, such as stored JSON, write {"type": ["object", "array", "string", "number", "boolean", "null"]}; for an object with any keys, write what its values are into "additionalProperties". An object that is always empty has "additionalProperties": false. Where a type holds itself, write it twice, and within that as an object with any keys.
 - Where there are no parameters, write {"type": "object", "properties": {}}.
-- Where a body is no JSON, or the contract names a media type that is wrong, name the right one, which takes the place of all others: {"type": "string", "contentMediaType": "text/html"}. A form is an object with its fields: {"type": "object", "properties": {"photo": {"type": "string", "format": "binary"}}, "contentMediaType": "multipart/form-data"}, or "application/x-www-form-urlencoded" without files.
+- Where a body is no JSON, or the contract names a media type that is wrong, name the right one, which takes the place of all others: {"type": "string", "contentMediaType": "text/html"}, or a list of them. A form is an object with its fields: {"type": "object", "properties": {"photo": {"type": "string", "format": "binary"}}, "contentMediaType": "multipart/form-data"}, or "application/x-www-form-urlencoded" without files.
 - "security" in the contract names "securitySchemes", of which a call needs one; {} among them means that it also goes without, and no "security" that anybody may call. Write {} into "signIn" where stored data decides who may come without, such as whether a project is public, but not for a setting that turns the sign-in off for everybody. Leave "signIn" out if only a way is missing beside others; rights that a user needs don't belong there.
 - Leave out headers, cookies and query parameters that sign the caller in. What a body brings belongs to it, even a password or a token.
 - Without "audit", bodies of errors (4xx, 5xx) are not asked for, and not shown in the contract: leave them out.

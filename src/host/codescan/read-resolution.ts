@@ -99,7 +99,7 @@ function parametersIn(value: unknown): unknown {
 
 /** Ways to sign in, if each can be written into a document; half of them would be wrong. */
 function signInOf(said: unknown): GapResolution['signIn'] {
-  if (said === 'right') return said
+  if (said === 'right' || said === 'unknown') return said
   if (!Array.isArray(said)) return undefined
   const schemes = said.map(schemeOf)
   return schemes.every((one) => one !== undefined) ? schemes : undefined

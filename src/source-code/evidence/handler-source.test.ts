@@ -219,11 +219,11 @@ export function find(id: string) {
   expect(parts.slice(1).map((part) => part.split(' ')[1])).toEqual([
     'app.ts:14',
     'orders.service.ts:8',
-    'order.model.ts:1',
     'orders.service.ts:1',
+    'order.model.ts:1',
     'types.ts:1',
   ])
-  expect(parts[4]).toContain('price: 1 }\n}')
+  expect(parts[3]).toContain('price: 1 }\n}')
 })
 
 test('code is found by its name where nobody tells what it belongs to', async () => {
@@ -241,8 +241,8 @@ app.get('/orders', async (request, response) => {
       'module.exports = {\n  clean: {\n    order: (order) => {\n      return order\n    },\n  },\n}',
   })
   expect(scripts.slice(1)).toEqual([
-    '--- common/utils.js:3 ---\n    order: (order) => {\n      return order\n    },',
     '--- common/order.js:1 ---\nconst OrderSchema = new Schema({\n  price: Number,\n})',
+    '--- common/utils.js:3 ---\n    order: (order) => {\n      return order\n    },',
   ])
 
   const handler = (name: string) => `package ${name}

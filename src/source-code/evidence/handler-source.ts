@@ -17,6 +17,8 @@ import { fitting, ShownParts } from './shown-parts'
 const step = { function: 6000, value: 6000, type: 16_000 }
 /** `.map((user) => …)` belongs to what is around it. */
 const isPiece = /^\s*(?:\.|return\b)/
+/** So much farther away is what may only share a name. */
+const guess = 1.5
 /** What is farther away says nothing of the open parts. */
 const farthest = 7
 
@@ -35,11 +37,12 @@ const isBehind =
 
 /** `get_current_user`, `requireAdmin`, `AuthGuard.canActivate` */
 const looksWho =
-  /auth(?!or)|user|permission|require|protect|guard|verif|can_?activate|token|session|role|api_?key/i
+  /auth(?!or)|current_?user|permission|require|protect|guard|verif|can_?activate|token|session|api_?key|log_?in|credential/i
 /** `LoginInterceptor`, `shop.middleware.TokenMiddleware` */
 const filterNames = /\b[A-Z]\w+(?:Middleware|Interceptor|Filter|Authenticat(?:ion|or))\b/g
 /** As much of the middleware is shown beside all else. */
 const mostGuards = 4000
+const mostAsked = 30
 
 /** Finds the code that tells what operations take and answer, and who may call them. */
 class HandlerSources {
@@ -47,6 +50,8 @@ class HandlerSources {
   readonly #named: NamedCode
   readonly #distances = new Distances()
   readonly #rules: ProgramRules
+  /** What parts name that may look who is asking. */
+  readonly #asked = new Map<string, readonly Part[]>()
 
   constructor(tracer: Tracing) {
     this.#excerpts = new Excerpts(tracer.program)
@@ -88,9 +93,12 @@ class HandlerSources {
         waiting.delete(key)
         const one = shown.add(part)
         if (!one) continue
-        for (const [word, far] of this.#distances.of(one, open, distance))
-          for (const next of this.#meantBy(word, one, functions))
-            wait(next, far + lengthOf(next) + detour(next))
+        for (const [word, far] of this.#distances.of(one, open, distance)) {
+          const meant = this.#meantBy(word, one, functions)
+          for (const next of meant) wait(next, far + lengthOf(next) + detour(next))
+          if (meant.length > 0) continue
+          for (const next of this.#guessed(word, one)) wait(next, far + guess + lengthOf(next) + detour(next))
+        }
       }
     }
     for (const [at, part] of this.#start(route).entries()) wait(part, at / 100)
@@ -110,9 +118,11 @@ class HandlerSources {
     const above = this.#rules.above(route)
     const before = [
       ...this.#named.filtersBy(route.module, filters),
-      ...this.#start(route).flatMap((part) => this.#calledIn(part.text + above.join(), part, functions)),
+      ...this.#start(route).flatMap((part) => this.#askedBy(part, part.text + above.join())),
       ...this.#asking([...guards, ...route.handlers.slice(0, -1)], functions),
     ]
+    // `setup_request` calls `enable_authz`, and that reads the key.
+    for (const part of before) if (before.length < mostAsked) before.push(...this.#askedBy(part))
     const unseen = before.filter(({ text }) => !shown.text.includes(text))
     return [shown.text, ...fitting(unseen, Math.min(room, mostGuards)), ...above, ...rules].join('\n\n')
   }
@@ -127,11 +137,16 @@ class HandlerSources {
   }
 
   /** `app.Get("/orders", s.requireAdmin(s.list))` names who looks who is asking. */
-  #calledIn(text: string, part: Part, functions: ReadonlyMap<string, Part[]>): Part[] {
-    const names = new Set(
-      (text.match(/[\w$]+(?:(?:\.|->|::)[\w$]+)*/g) ?? []).filter((name) => looksWho.test(name)),
-    )
-    return [...names].flatMap((name) => this.#meantBy(`${name}(`, part, functions))
+  #askedBy(part: Part, text = part.text): readonly Part[] {
+    return onceIn(this.#asked, `${placeOf(part)} ${text.length}`, () => {
+      const names = new Set(
+        text.match(/[\w$]+(?:(?:\.|->|::)[\w$]+)*/g)?.filter((name) => looksWho.test(name)),
+      )
+      return [...names].flatMap((name) => {
+        const meant = this.#named.find(part.module, `${name}(`)
+        return meant.length > 0 ? meant : this.#guessed(`${name}(`, part)
+      })
+    })
   }
 
   /** Middleware, and what is called that may look who is asking. */
@@ -208,8 +223,12 @@ class HandlerSources {
     const called = (functions.get(/[\w$]*(?=\(?$)/.exec(word)![0]) ?? []).filter(
       (one) => one.module !== module || one.lastLine !== part.lastLine,
     )
-    if (meant.length + called.length > 0 || !word.endsWith('(')) return [...meant, ...called]
-    return this.#named.called(module, word)
+    return [...meant, ...called]
+  }
+
+  /** What may be called so, where following the program did not lead to any: others may only share the name. */
+  #guessed(word: string, { module, isOutline }: Part): readonly Part[] {
+    return isOutline || !word.endsWith('(') ? [] : this.#named.called(module, word)
   }
 }
 

@@ -30,9 +30,11 @@ export function typeOfCondition(condition: string): JsonObject | undefined {
   if (one === 'datetime') return { type: 'string', format: 'date-time' }
   if (/^(?:string|str|slug|path|alpha|any|default)$/.test(one)) return string
   if (/^\^?(?:\[1-9\])?(?:\\d|\[0-9\])(?:[+*]|\{[\d,]+\})\$?$/.test(condition)) return integer
-  return condition
-    ? { type: 'string', pattern: condition.startsWith('^') ? condition : `^${condition}$` }
-    : undefined
+  // `en|fr`
+  if (/^[\w-]+(?:\|[\w-]+)+$/.test(condition)) return { type: 'string', enum: condition.split('|') }
+  if (!condition) return undefined
+  const whole = condition.includes('|') ? `(?:${condition})` : condition
+  return { type: 'string', pattern: condition.startsWith('^') ? condition : `^${whole}$` }
 }
 
 type Piece = string | { name: string; condition?: string | undefined; isOptional?: boolean }

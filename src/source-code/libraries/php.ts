@@ -131,6 +131,14 @@ const filled: Native = ({ args: [all = unknown, test] }) => {
   return { ...whole, members: new Map(members) }
 }
 
+/** `array_keys($request->prices)`: what is sent has names. */
+const keys: Native = ({ args }) => {
+  const one = oneOf(args[0])
+  if (one.is !== 'input') return list([...membersOf(one).keys()].map(text))
+  one.input.isMap = true
+  return list([shaped(string)], true)
+}
+
 export const phpLibrary: Knowledge = {
   calls: {
     ...phpReturns,
@@ -243,7 +251,7 @@ export const phpLibrary: Knowledge = {
     },
     in_array: ({ args }) => contains(args[1], args[0]),
     array_key_exists: () => shaped({ type: 'boolean' }),
-    array_keys: ({ args }) => list([...membersOf(args[0]).keys()].map(text)),
+    array_keys: keys,
     // `compact('users', ['page', 'total'])`
     compact: ({ args, scope }) =>
       object(

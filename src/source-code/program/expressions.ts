@@ -148,6 +148,11 @@ export class Expressions {
         // `Array.isArray(id) ? id[0] : id`: what stands in an address or a header is a text, sent more than once or not.
         if (owner.is === 'input' && one.at.is === 'constant' && scope.module.language === 'javascript')
           return owner.input.schema === texts ? owner : { is: 'input', input: owner.input.any }
+        // `$data["bank_$country"]`: only the running program knows which.
+        if (owner.is === 'input' && name !== undefined && hasHole(name)) {
+          owner.input.isMap = true
+          return { is: 'input', input: owner.input.any }
+        }
         if (owner.is === 'input' && name !== undefined) {
           const { contract } = this.tracer
           if (owner.input === contract.environment && name === 'REQUEST_METHOD') return contract.methodAsked
@@ -826,7 +831,8 @@ export class Expressions {
       for (const [name, value] of membersOf(given)) if (!made.members.has(name)) made.members.set(name, value)
     }
     if (meaning.is === 'defined' && scope.module.language === 'go') this.members.keep(meaning.code, made)
-    return { ...made, type: typed }
+    const isEmpty = isOfAnswer && form?.is === 'map' && one.entries.length === 0
+    return { ...made, type: typed, ...(isEmpty && { isEmpty }) }
   }
 
   /** `{ owner: plan.owner ? { id } : undefined }`: what is undefined isn't sent. */
@@ -869,11 +875,12 @@ export class Expressions {
     return one.to.is === 'member' ? ifThere(one.to, self, found, scope) : found
   }
 
-  /** `db.First(&user, id)`: a package may fill whatever it gets the address of. */
+  /** `db.First(&user, id)`: a package may fill whatever it gets the address of, and any map. */
   #lend(args: readonly Argument[], scope: Scope): void {
     for (const { value } of args) {
-      const lent = value.is === 'name' && value.isLent ? scope.find(value.name) : undefined
-      if (lent?.is === 'object' && lent.type) lent.open = true
+      const lent = value.is === 'name' ? scope.find(value.name) : undefined
+      if (lent?.is === 'object' && lent.type && ((value.is === 'name' && value.isLent) || lent.isEmpty))
+        lent.open = true
     }
   }
 

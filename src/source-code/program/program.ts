@@ -50,6 +50,10 @@ const builtOn: Partial<Record<LanguageId, RegExp>> = {
 /** `foreach ($request->labels ?? [] as $locale => $label)`: what stands there has a key for each language. */
 const byLanguage = /(\w+)['"]?\]?(?:\s*\?\?\s*\[\])?\)?\s+as\s+\$\w*(?:locale|lang)\w*\s*=>/gi
 
+/** `name="roles[{{ $column->title }}]"` in a page: what is sent there has names of its own, but not `ids[{{ $car->id }}]`. */
+const byName = /\bname=["'](?:\w+\[)?(?!ids\b)(\w+)\]?\[\{\{([^}]*)\}/g
+const isCounted = /\$(?:i|k|n|key|idx|index|loop)\b/
+
 /** Some programs keep changed parts of a framework beside their own: these still do what is known of them. */
 const isOfFramework = /^namespace (?:Illuminate|Symfony)\\/m
 
@@ -72,6 +76,8 @@ export class Program {
   readonly lookedIn: { file: string; place: string }[] = []
   /** The names of what the program of PHP keeps by language. */
   readonly namedByLanguage = new Set<string>()
+  /** What its pages send by names of their own. */
+  readonly keyedInPages = new Set<string>()
   /** Files that could not be read as source code, and why. */
   readonly unread = new Map<string, string>()
 
@@ -122,6 +128,9 @@ export class Program {
     if (language === 'php') {
       for (const [, name] of source.matchAll(/^[ \t]*function\s+(\w+)/gm)) this.#note(`php ${name}()`, path)
       for (const [, name = ''] of source.matchAll(byLanguage)) this.namedByLanguage.add(name)
+      if (path.endsWith('.blade.php'))
+        for (const [, name = '', key = ''] of source.matchAll(byName))
+          if (!isCounted.test(key)) this.keyedInPages.add(name)
     }
     if (language === 'python')
       for (const place of foldersAdded(source)) this.lookedIn.push({ file: path, place })

@@ -97,6 +97,14 @@ class OwnWay {
   }
 }
 
+/** `foreach ($request->all() as $name => $value)`, `foreach ($request->prices as $carId => $price)` */
+function noteKeys(over: Value, key: string): void {
+  const one = oneOf(over)
+  if (one.is !== 'input') return
+  const isRequest = !one.input.isPart && !one.input.holder
+  if (isRequest || /(?:id|name|code|slug|locale|date)$/i.test(key)) one.input.isMap = true
+}
+
 /** Follows statements: all ways that may be taken, and each loop for the things that are known. */
 export class Statements {
   /** How many branches around the current statement may not be taken. */
@@ -573,6 +581,7 @@ export class Statements {
         // In scripts, an object with known members that a loop iterates over is a map.
         const isMap = said.is === 'object' && said.members.size > 0
         const { language } = scope.module
+        if (language === 'php' && one.key) noteKeys(said, one.key)
         // In Python, a loop over a dictionary gets its keys.
         const isNames = isMap && language === 'python' && !said.type
         const over =

@@ -44,6 +44,14 @@ test.each([
     ['GET /admin/cars', 'POST /admin/cars', 'DELETE /admin/cars/{id}', 'PUT /cars/{id}'],
   ],
   [
+    'nothing of what belongs to a sign-in, or of files',
+    [
+      ...['POST /admin/login/code', 'GET /admin/login/code', 'GET /admin/static/{file}', 'GET /cars'],
+      'POST /admin/cars bearerAuth',
+    ],
+    [],
+  ],
+  [
     'nothing where strangers only read',
     ['GET /admin', 'GET /profile', 'POST /orders', 'POST /admin/login'],
     [],
@@ -63,6 +71,11 @@ test('a sign-in that anybody could do without is doubted where strangers seem to
   const changing = ['POST', 'PUT', 'DELETE'].map((method) => `${method} /boats bearerAuth or-none`)
   expect(told([...reading, ...changing, 'GET /about'], doubtOptional)).toEqual([
     ...['GET /cars', 'GET /cars/{id}'],
+    ...['POST /boats', 'PUT /boats', 'DELETE /boats'],
+  ])
+  // Where almost all changes are for users, only the others are.
+  const ofUsers = Array.from({ length: 20 }, (_, at) => `POST /cars/${at} bearerAuth`)
+  expect(told([...reading, ...changing, ...ofUsers], doubtOptional)).toEqual([
     ...['POST /boats', 'PUT /boats', 'DELETE /boats'],
   ])
 })

@@ -11,9 +11,9 @@ const isOfOwner =
 const comesBefore =
   /[/_-](?:log-?_?(?:in|out)|sign-?_?(?:in|up|out)|sessions?|register|registration|forgot\w*|lost|reset\w*|verify|confirm|callback|o?auth\d?|sso|saml|oidc|passkeys?|webauthn|2fa|otp|set-?up|init(?:iali[sz]e)?|install|bootstrap|captcha|tokens?|refresh)(?=[/_-]|$)/i
 
-/** The same below `/admin` or `/me`. */
+/** The same below `/admin` or `/me`, and what follows a password: `/admin/login/code`. */
 const signsIn =
-  /[/_-](?:log-?_?(?:in|out)|sign-?_?(?:in|up|out)|sessions?|forgot\w*|reset\w*|auth|callback|set-?up|init(?:iali[sz]e)?|bootstrap|tokens?|refresh)\/?$/i
+  /[/_-](?:(?:log-?_?in|sign-?_?in)\/|(?:log-?_?(?:in|out)|sign-?_?(?:in|up|out)|sessions?|forgot\w*|reset\w*|auth|callback|set-?up|init(?:iali[sz]e)?|bootstrap|tokens?|refresh)\/?$)/i
 
 /** Pages, files and answers for machines are public in any program. */
 const isForAll =
@@ -24,10 +24,14 @@ const changes = /^(?:POST|PUT|PATCH|DELETE)$/i
 /** A single one may be a special case, such as a basket; with this many, and this share, guards aren't understood. */
 const [fewest, least] = [3, 0.2]
 
+const isLogin = /(?:^|[/_-])(?:log|sign)[-_]?in\/?$/i
+
 /** @param operations those of one program in which people sign in */
 export function doubtUnguarded(operations: readonly ScanOperation[]): void {
   const isPublic = ({ security, gaps }: ScanOperation) => !security && !gaps.includes('auth-unknown')
-  const owned = operations.filter(({ path }) => isOfOwner.test(path) && !signsIn.test(path))
+  const owned = operations.filter(
+    ({ path }) => isOfOwner.test(path) && !signsIn.test(path) && !isForAll.test(path),
+  )
   const unguarded = owned.filter(isPublic)
   const changing = unguarded.filter(({ method }) => changes.test(method))
   if (changing.length === 0) return
@@ -48,11 +52,19 @@ const isSameAsNone = (way: unknown) => isRecord(way) && Object.keys(way).length 
  * @param operations those of one program
  */
 export function doubtOptional(operations: readonly ScanOperation[]): void {
-  const optional = operations.filter(({ security }) => listOf(security).some(isSameAsNone))
-  const changing = optional.filter(({ method, path }) => changes.test(method) && !comesBefore.test(path))
+  const isChanging = ({ method, path }: ScanOperation) => changes.test(method) && !comesBefore.test(path)
+  const isOptional = ({ security }: ScanOperation) => listOf(security).some(isSameAsNone)
+  // Whoever comes with a password hasn't signed in yet.
+  for (const one of operations)
+    if (isOptional(one) && one.method === 'POST' && isLogin.test(one.path)) delete one.security
+  const optional = operations.filter(isOptional)
+  const changing = optional.filter(isChanging)
   if (changing.length < fewest) return
-  for (const one of optional) delete one.security
-  doubt(optional)
+  // Where almost all changes are for users alone, the guard is understood.
+  const ofUsers = operations.filter((one) => one.security && isChanging(one))
+  const doubtful = changing.length >= least * ofUsers.length ? optional : changing
+  for (const one of doubtful) delete one.security
+  doubt(doubtful)
 }
 
 function doubt(operations: readonly ScanOperation[]): void {

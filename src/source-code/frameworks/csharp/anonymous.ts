@@ -31,6 +31,7 @@ import { isReference } from '../../types/csharp-references'
 import { Marks, methodOf } from '../marks'
 import type { Reading } from '../routes'
 import { statusNamed } from '../status'
+import { isGuarded } from './aspnet-guarded-services'
 
 // An anonymous request as ASP.NET hands it to handlers, and what its packages do with it.
 
@@ -215,6 +216,12 @@ const languageOf = (signIn: SignIn | undefined): Language => ({
     return header ? plain(header.replace(/(?<=[a-z])(?=[A-Z])/g, '-')) : handed(way, lastOf(path))
   },
   named: handed,
+  gives(way, code) {
+    if (way.incomplete || !isGuarded(way.tracer, code)) return undefined
+    way.look('user', '')
+    way.miss()
+    throw new End('refused', '401')
+  },
   session: () => signIn,
   user: () => (signIn ? [signIn] : undefined),
 })

@@ -5,7 +5,7 @@ import { type Module, outside, type Value } from '../../program/values'
 import { dashed } from '../dashed'
 import { Marks, methodsOfType } from '../marks'
 import type { Reading } from '../routes'
-import { controllerRouter } from './aspnet-branches'
+import { routerFor } from './aspnet-branches'
 import { dynamicServiceOf } from './aspnet-dynamic-services'
 import { readHandler } from './aspnet-handlers'
 import { writeFor } from './aspnet-json'
@@ -131,7 +131,7 @@ export function readAppService(tracer: Tracing, code: TypeCode, module: Module):
   if (!service) return false
   const { name, start, addressOf, isHidden } = service
   if (isHidden(code.marks)) return true
-  const router = controllerRouter({ tracer })
+  const router = routerFor('controllers', { tracer })
   const add = (
     { marks, line }: Pick<FunctionCode, 'marks' | 'line'>,
     method: string,

@@ -90,20 +90,23 @@ const branchWhere: Native = ({ tracer, args: [test, fill = unknown], module, sel
   return self
 }
 
-const controllers = new Noted<Router>()
+/** Where a program puts what it doesn't add itself: its controllers, and endpoints that stand in modules of their own. */
+const placed = { controllers: new Noted<Router>(), modules: new Noted<Router>() }
 
 /** `group.MapControllers()` puts all controllers there. */
-const mapControllers: Native = ({ tracer, self }) => {
-  const one = oneOf(self)
-  const routers = Routers.of(tracer)
-  if (one.is === 'outside' && one.data instanceof Router && !routers.apps.has(one.data))
-    controllers.set(tracer, one.data)
-  return outside('aspnet.Controllers')
-}
+const placing =
+  (what: keyof typeof placed): Native =>
+  ({ tracer, self }) => {
+    const one = oneOf(self)
+    const routers = Routers.of(tracer)
+    if (one.is === 'outside' && one.data instanceof Router && !routers.apps.has(one.data))
+      placed[what].set(tracer, one.data)
+    return outside('aspnet.Controllers')
+  }
 
-/** A router for a controller, where all of them stand. */
-export function controllerRouter({ tracer }: Pick<Call, 'tracer'>): Router {
-  const holder = controllers.in(tracer)
+/** A router for one of them, where all of its kind stand. */
+export function routerFor(what: keyof typeof placed, { tracer }: Pick<Call, 'tracer'>): Router {
+  const holder = placed[what].in(tracer)
   const router = Routers.of(tracer).make(style, !holder)
   holder?.add({ is: 'router', path: '', router })
   return router
@@ -111,7 +114,8 @@ export function controllerRouter({ tracer }: Pick<Call, 'tracer'>): Router {
 
 export const branches: Knowledge['calls'] = {
   'any.UseEndpoints': useEndpoints,
-  'any.MapControllers': mapControllers,
+  'any.MapControllers': placing('controllers'),
+  'any.MapCarter': placing('modules'),
   'any.UseWhen': branchWhere,
   ...methodsOf([builder], {
     Map: (call) => branch(call) ?? call.self,

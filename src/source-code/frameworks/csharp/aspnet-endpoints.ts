@@ -130,11 +130,22 @@ export const map =
             if (handler.is === 'function' && ![said, ...around].some((one) => one?.isTokenFree))
               noteFormToken(reading, handler.code)
             const rest = contract.replies.splice(before)
-            const isPromised = said.replies.some(({ status }) => status.startsWith('2'))
+            const isGood = ({ status }: Reply) => status.startsWith('2')
+            const isUntold = ({ value }: Reply) =>
+              value !== undefined && isEmpty(schemasOf(reading.tracer).ofValue(value))
+            // `Results.Ok(car)` answers 200, whatever `.Produces<Car>(201)` promises.
+            const isMade = (one: Reply) => rest.some(({ status }) => status === one.status)
+            if (rest.some((one) => isGood(one) && one.value && !isUntold(one)))
+              contract.replies.splice(
+                0,
+                before,
+                ...contract.replies.filter((one) => !isGood(one) || isMade(one)),
+              )
+            const isPromised = contract.replies.some(isGood)
             // What a package makes of a result is the answer that the endpoint promises.
-            const isSaid = ({ status, value }: Reply) =>
-              said.replies.some((one) => one.status === status) ||
-              (isPromised && value !== undefined && isEmpty(schemasOf(reading.tracer).ofValue(value)))
+            const isSaid = (reply: Reply) =>
+              contract.replies.some(({ status }) => status === reply.status) ||
+              (isPromised && isUntold(reply))
             contract.replies.push(...rest.filter((reply) => !isSaid(reply)))
           },
         },

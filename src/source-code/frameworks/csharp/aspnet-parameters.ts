@@ -310,25 +310,40 @@ function partsNamed(tracer: Tracing, meaning: Meaning | undefined): Record<strin
   )
 }
 
-/** @param start names what holds these: `range.least` */
-function noteFields(reading: Reading, schema: JsonObject, parts: Record<string, Part>, start = ''): void {
+interface Holding {
+  /** Names what holds these: `range.least` */
+  start?: string
+  /** Where those go that don't say it: into the address, unless a form has them. */
+  into?: { get(name: string): Input }
+  /** What holds them is there in each request. */
+  isThere?: boolean
+}
+
+/** Each part of a type as an input of its own. */
+export function noteFields(
+  reading: Reading,
+  schema: JsonObject,
+  parts: Record<string, Part>,
+  { start = '', into = reading.contract.query, isThere = true }: Holding = {},
+): void {
   const { contract, tracer } = reading
   const { path } = reading.route
   const asked = new Set(askedIn(schema))
   for (const [own, property] of Object.entries(recordOf(schema.properties))) {
     const { name = own, isHeader = false, isNeeded = false, isLeftOut = false } = parts[own] ?? {}
     if (isLeftOut) continue
+    const isAsked = isThere && asked.has(own)
     const inner = schemasOf(tracer).resolved(withoutNull(recordOf(property)))
     if (inner.properties && start.split('.').length < 4) {
-      noteFields(reading, inner, {}, `${start}${name}.`)
+      noteFields(reading, inner, {}, { start: `${start}${name}.`, into, isThere: isAsked })
       continue
     }
     const inPath = nameInPath(path, name)
     const isInPath = !start && new RegExp(`\\{\\**${inPath}\\b`).test(path)
     const { type, ...more } = recordOf(property)
-    const rest = isHeader ? contract.header : contract.query
+    const rest = isHeader ? contract.header : into
     const input: Input = isInPath ? contract.path.get(inPath) : rest.get(start + name)
     input.schema = { ...(type !== undefined && { type: Array.isArray(type) ? type[0] : type }), ...more }
-    if (isNeeded || (!start && asked.has(own))) input.required = true
+    if (isNeeded || isAsked) input.required = true
   }
 }

@@ -6,14 +6,15 @@ import { moduleOf } from '../../program/program'
 import type { Module } from '../../program/values'
 import { readCode } from '../../read-source'
 import { string } from '../../types/basics'
-import { askedIn } from '../../types/given'
 import { schemasOf, withoutNull } from '../../types/schemas'
 import { Marks, methodsOfType } from '../marks'
 import { joinPaths, type Reading, Routers } from '../routes'
 import { noteForgery } from './aspnet-antiforgery'
+import { noteAsked } from './aspnet-asked'
 import { style } from './aspnet-branches'
 import { readHandler } from './aspnet-handlers'
 import { writeFor } from './aspnet-json'
+import { noteFields } from './aspnet-parameters'
 import { authorizedBy, bare } from './aspnet-schemes'
 import { noteSignIn } from './aspnet-sign-in'
 
@@ -130,19 +131,25 @@ export function readPage(tracer: Tracing, module: Module): void {
 
 const page: Reply = { status: '200', schema: string, mediaType: 'text/html' }
 
-/** `[BindProperty] public Order Order { get; set; }` is filled from the form that is sent. */
-function noteBound({ contract, tracer }: Reading, marks: Marks, field: Field): void {
+const checks = /\bModelState\.IsValid\b|\bValidateModel\(/
+
+/** `[BindProperty] public Order Order { get; set; }` is filled from the form that is sent: from `Order.Name` and its like. */
+function noteBound(reading: Reading, marks: Marks, field: Field, isChecked: boolean): void {
+  const { contract, tracer } = reading
+  const schemas = schemasOf(tracer)
   const mark = marks.find(field, 'BindProperty')
   if (!mark || !field.type) return
   const typed = { type: field.type, module: marks.scope.module }
-  const schema = withoutNull(schemasOf(tracer).ofType(typed))
-  const hasFile = JSON.stringify(schemasOf(tracer).resolved(schema)).includes('"format":"binary"')
+  noteAsked(tracer, typed, isChecked)
+  const schema = schemas.asking(withoutNull(schemas.ofType(typed)), typed, contract.needed)
+  const whole = schemas.resolved(schema)
+  const hasFile = JSON.stringify(whole).includes('"format":"binary"')
   const isMultipart = hasFile || contract.bodyTypes.has('multipart/form-data')
   if (isMultipart) contract.bodyTypes.clear()
   const body = contract.bodyAs(isMultipart ? 'multipart/form-data' : formType)
-  const part = body.get(marks.text(mark, 'Name') ?? field.name)
-  part.schema = schema
-  if (askedIn(schemasOf(tracer).resolved(schema)).length > 0) part.required = true
+  const name = marks.text(mark, 'Name') ?? field.name
+  if (whole.properties) noteFields(reading, whole, {}, { start: `${name}.`, into: body })
+  else body.get(name).schema = schema
 }
 
 function readPageOf(tracer: Tracing, module: Module, markup: string): void {
@@ -188,7 +195,9 @@ function readPageOf(tracer: Tracing, module: Module, markup: string): void {
           writeFor(tracer, module, 'controllers')
           noteSignIn(reading, { authorized, isOpen, marks: model.marks })
           noteForgery(reading, model.marks, true)
-          for (const field of verb === 'POST' ? model.fields : []) noteBound(reading, marks, field)
+          const source = tracer.program.excerpt(module.path, model.line, model.lastLine)
+          for (const field of verb === 'POST' ? model.fields : [])
+            noteBound(reading, marks, field, checks.test(source))
           const names = namesOf(verb)
           const called = names.filter(Boolean)
           if (called.length > 0 && !/\{\**handler\b/i.test(path)) {

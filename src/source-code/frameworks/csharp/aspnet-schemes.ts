@@ -97,6 +97,7 @@ const bearer = signInBy('bearerAuth')
 
 const usualCookies = 'Cookies'
 const ofAccounts = 'Identity.Application'
+const eitherOfThem = 'Identity.Application or Bearer'
 /** Whichever the program has. */
 const anyCookie = '*'
 
@@ -242,7 +243,7 @@ const setsUsual =
   }
 
 /** A program may have a method of the same name, which does more. */
-const looking = (names: string, look: Look): Record<string, Native> =>
+export const looking = (names: string, look: Look): Record<string, Native> =>
   Object.fromEntries(
     names.split(' ').map((name): [string, Native] => [
       `any.${name}`,
@@ -461,7 +462,7 @@ export const schemes: Knowledge = {
   members: Object.fromEntries(Object.entries(names).map(([path, name]) => [path, () => text(name)])),
   calls: {
     ...looking(
-      'AddJwtBearer AddMicrosoftIdentityWebApi AddIdentityServerAuthentication AddOAuth2Introspection',
+      'AddJwtBearer AddAbpJwtBearer AddMicrosoftIdentityWebApi AddIdentityServerAuthentication AddOAuth2Introspection',
       adds('Bearer', bearer),
     ),
     ...looking('AddAuthenticationJwtBearer AddMicrosoftIdentityWebApiAuthentication AddJwt', (call) =>
@@ -485,7 +486,7 @@ export const schemes: Knowledge = {
     ...looking('AddIdentityCookies ConfigureApplicationCookie', addsCookie(ofAccounts)),
     // Whoever comes back from there gets a cookie.
     ...looking(
-      'AddOpenIdConnect AddMicrosoftIdentityWebApp AddMicrosoftIdentityWebAppAuthentication',
+      'AddOpenIdConnect AddAbpOpenIdConnect AddMicrosoftIdentityWebApp AddMicrosoftIdentityWebAppAuthentication',
       ({ tracer, args }) => {
         const { schemes, forwards } = known.now(tracer)
         const hasCookie = [...schemes.values()].flat().some(({ name }) => name === 'cookieAuth')
@@ -503,6 +504,14 @@ export const schemes: Knowledge = {
       own.schemes.set('Identity.Bearer', [bearer])
       own.forwards.set('Identity.BearerAndApplication', ['Identity.Bearer', ofAccounts])
       own.asked = 'Identity.BearerAndApplication'
+    }),
+    // Whoever sends a token is known by that, others by their cookie.
+    ...looking('ForwardIdentityAuthenticationForBearer', ({ tracer }) => {
+      const own = known.now(tracer)
+      own.schemes.set('Bearer', bearer)
+      own.schemes.set(ofAccounts, signInWithCookie(`.AspNetCore.${ofAccounts}`))
+      own.forwards.set(eitherOfThem, ['Bearer', ofAccounts])
+      own.asked = eitherOfThem
     }),
     ...looking('AddIdentityServer', ({ tracer }) => {
       const own = known.now(tracer)

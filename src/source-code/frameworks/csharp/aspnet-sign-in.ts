@@ -8,6 +8,7 @@ import { each } from '../../types/basics'
 import type { Reading } from '../routes'
 import { filterGuard, handlerGuard, noteAnswering } from './anonymous'
 import { noteForgeryFilter } from './aspnet-antiforgery'
+import { mayBeGuarded } from './aspnet-guarded-services'
 import { describes, type Filter, filterBy, filterOf } from './aspnet-marks'
 import { areRewritten, isLenient, middlewareGuards, noteMiddleware } from './aspnet-middleware'
 import { OfProgram } from './aspnet-programs'
@@ -120,7 +121,7 @@ export function noteHandler(reading: Reading, handler: Located<'function'>): voi
   const looks = contract.asksSession || looksForUser.test(source)
   const isUnclear = contract.isOpen
     ? refusesAnonymous.test(source)
-    : looks || (isRefusing && looksAtRequest.test(source))
+    : looks || (isRefusing && looksAtRequest.test(source)) || mayBeGuarded(tracer, source)
   if (!isUnclear || contract.guards.some(({ does }) => does === 'asks')) {
     contract.guards.push({ does: isUnclear ? 'unknown' : 'answers' })
     return

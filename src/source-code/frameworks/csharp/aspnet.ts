@@ -7,10 +7,11 @@ import type { Framework } from '../framework'
 import { Marks, meantIn, methodsOfType } from '../marks'
 import { joinPaths, Routers, routerValue } from '../routes'
 import { antiforgery, noteForgery } from './aspnet-antiforgery'
+import { appModules } from './aspnet-app-modules'
 import { readAppService } from './aspnet-app-services'
 import { appTypes } from './aspnet-app-types'
 import { askedVersions, noteAskedVersion } from './aspnet-asked-versions'
-import { branches, controllerRouter, style } from './aspnet-branches'
+import { branches, routerFor, style } from './aspnet-branches'
 import { conventions, conventionsOf } from './aspnet-conventions'
 import { closeAll, endpoints } from './aspnet-endpoints'
 import { answersErrors, readHandler } from './aspnet-handlers'
@@ -73,7 +74,7 @@ function read(tracer: Tracing, module: Module): void {
     const area = areaOf(tracer, code, module)
     const isOData = isOfOData(tracer, code, module)
     const isWebApi = isOfWebApi(tracer, code, module)
-    const router = controllerRouter({ tracer })
+    const router = routerFor('controllers', { tracer })
     const handlers = [...methodsOfType(tracer, code, module)]
     for (const handler of handlers) {
       const method = handler.code
@@ -166,15 +167,16 @@ function read(tracer: Tracing, module: Module): void {
   }
 }
 
-/** `class Dogs : CarterModule` adds its routes below what it hands to that. */
+/** `class Dogs : ICarterModule` adds its routes, and a `CarterModule` below what it hands to that. */
 function readModules(tracer: Tracing, module: Module): void {
   for (const type of module.types.values()) {
     const { code } = type
     const add = code.methods.find((one) => one.name === 'AddRoutes')
-    if (!add || !code.bases.some((base) => base.is === 'named' && base.name === 'CarterModule')) continue
+    if (!add || !code.bases.some((base) => base.is === 'named' && /^I?CarterModule$/.test(base.name)))
+      continue
     const self = tracer.call(type, [], module)
     const above = self.is === 'object' ? oneOf(self.members.get('super')) : undefined
-    const router = Routers.of(tracer).make(style, true)
+    const router = routerFor('modules', { tracer })
     if (above?.is === 'outside') router.prefix = pathIn(above.args?.[0])
     const made = code.methods.find(({ name }) => name === 'constructor')
     if (made && /"name":"RequireAuthorization"/.test(JSON.stringify(made.body))) closeAll(router)
@@ -273,6 +275,7 @@ export const aspnet: Framework = {
     ...each('WebApplicationBuilder.Build WebApplication.Create', ({ tracer }: Call) =>
       routerValue('WebApplication', Routers.of(tracer).make(style, true)),
     ),
+    ...appModules,
     ...endpoints,
     ...serviceBases,
     ...branches,

@@ -11,6 +11,8 @@ import { isVague } from '../../program/vague'
 import {
   allOf,
   type Input,
+  isKnown,
+  itemsOf,
   type Located,
   list,
   membersOf,
@@ -61,6 +63,11 @@ export function read(reading: Reading, own: readonly string[]): void {
   }
   if (handler.is !== 'function') {
     noteColumns(reading)
+    return
+  }
+  if (lacksArgument(reading, handler)) {
+    contract.replies.push({ status: '500' })
+    contract.isFollowed = true
     return
   }
   const args = argumentsFor(reading, handler)
@@ -189,6 +196,15 @@ const isPlain = (tracer: Tracing, typed: Typed): boolean => {
 
 const plainName = (name: string) => name.replace(/_/g, '').toLowerCase()
 
+/** `/cars/{kind?}` may be called without a kind, and then `index(string $kind)` can't be. */
+function lacksArgument({ tracer, path, route }: Reading, { code, scope }: Located<'function'>): boolean {
+  const sent = templateNames(path)
+  const left = Array.from(route.path.matchAll(/\{(\w+)(?:<[^}]*>)?\?\}/g), ([, name]) => name!)
+  const isNeeded = ({ name, type, value }: FunctionCode['parameters'][number]) =>
+    value === undefined && (!type || isPlain(tracer, { type, module: scope.module })) && left.includes(name)
+  return code.parameters.some((one) => isNeeded(one) && !sent.includes(one.name))
+}
+
 /** What a handler gets: the request, parts of the address, and what the framework makes for it. */
 function argumentsFor(reading: Reading, handler: Located<'function'>): Value[] {
   const { code, scope } = handler
@@ -253,9 +269,13 @@ function fromPath(
   return { is: 'input', input }
 }
 
-/** A text is sent as a page, all else as JSON. */
+const isPlainType = /^(?:string|integer|number|boolean)$/
+
+/** Texts and numbers are sent as a page, all else as JSON. */
 const usualType = (value: Value): string =>
-  value.is === 'text' || (value.is === 'shaped' && value.schema.type === 'string')
+  value.is === 'text' ||
+  (value.is === 'constant' && value.value !== null) ||
+  (value.is === 'shaped' && isPlainType.test(`${value.schema.type}`))
     ? 'text/html'
     : 'application/json'
 
@@ -326,6 +346,13 @@ function noteRules({ tracer }: Reading, model: Model): void {
   // `validationData() { return $this->get('order'); }`: the rules hold for that part alone.
   const [, part] = /->(?:get|input|post|json)\(\s*['"](\w+)['"]/.exec(sourceOf(find('validationData'))) ?? []
   if (rules) checkedBy(tracer, tracer.call(rules, [], rules.scope.module), prepared, part)
+  // `withValidator($validator)`, and the functions that `after()` lists: they read more of it.
+  const validator = outside('laravel.Validator')
+  for (const name of ['withValidator', 'after']) {
+    const further = find(name)
+    const given = further && tracer.call(further, [validator], further.scope.module)
+    for (const one of itemsOf(given)) tracer.call(one, [validator], further!.scope.module)
+  }
   // `Hash::check($this->input('current_password'), …)`: what people need for this has no rule.
   for (const [, name] of sourceOf(asking).matchAll(/\$this->(?:input|post)\(\s*['"](\w+)['"]/g))
     inputNamed(tracer, name)
@@ -346,7 +373,7 @@ const validate: Native = ({ tracer, args: [rules = unknown] }) => checkedBy(trac
 const input: Native = ({ tracer, args: [name, usual] }) => {
   const found = inputNamed(tracer, plainTextOf(name))
   // `$request->input('backend', 'disk')` has something for those who don't say it, whatever refuses the rest.
-  const hasUsual = usual && (usual.is === 'text' || (usual.is === 'constant' && usual.value !== null))
+  const hasUsual = usual && isKnown(usual) && !(usual.is === 'constant' && usual.value === null)
   if (found.is === 'input' && found.input.isPart && hasUsual) found.input.required ??= false
   return found
 }
@@ -354,6 +381,8 @@ const input: Native = ({ tracer, args: [name, usual] }) => {
 function inputNamed({ contract }: Call['tracer'], name: string | undefined): Value {
   const body = () => (contract.bodyTypes.size > 0 ? contract.body : contract.bodyAs('application/json'))
   const from = hasBody({ contract }) ? body() : contract.query
+  const own = from.written.get(name ?? '')
+  if (own) return own
   // `input('order.name')`
   const within = (input: Input, one: string) => input.get(one)
   return { is: 'input', input: name === undefined ? from : name.split('.').reduce(within, from) }
@@ -424,8 +453,14 @@ export const requestMembers: Framework['members'] = {
 /** Whether something was sent, by its name: what that holds doesn't matter. */
 const askedFor = new WeakMap<Value, string>()
 
-/** `$request->merge(['is_open' => $request->filled('is_open')])`: whatever text was sent is made a flag, "false" too. */
+/**
+ * `$request->merge(['is_open' => $request->filled('is_open')])`: whatever text was sent is made a flag, "false" too. What
+ * wasn't read before is the program's own.
+ */
 const merge: Native = ({ tracer, args: [more], self }) => {
+  const { members, written } = tracer.contract[hasBody(tracer) ? 'body' : 'query']
+  for (const [name, value] of tracer.isCertain ? membersOf(more) : [])
+    if (!members.has(name) && !allOf(value).some((one) => askedFor.has(one))) written.set(name, value)
   for (const [name, value] of membersOf(more))
     if (allOf(value).some((one) => askedFor.get(one) === name)) {
       const sent = inputNamed(tracer, name)
@@ -532,6 +567,14 @@ export const handlerCalls: Record<string, Native> = {
       ? unknown
       : { is: 'constant', value: asked === tracer.contract.method, isSure: true }
   },
+  ...methodsOf(['laravel.Validator'], {
+    after: ({ tracer, self = unknown, args, module }) => {
+      for (const one of args) tracer.call(one, [self], module)
+      return self
+    },
+    getData: ({ tracer }) => inputNamed(tracer, undefined),
+    getValue: ({ tracer, args }) => inputNamed(tracer, plainTextOf(args[0])),
+  }),
   ...errorCalls,
   // `collect($request->all())->toArray()`
   ...each('input.toArray input.toBase', ({ self }: Call) => self),

@@ -215,7 +215,8 @@ export const filling: Native = ({ tracer, self, args }) => {
     if (taken.length === 0) arg.input.isPassedOn = true
     for (const name of taken) {
       const schema = columns.get(name)
-      if (schema && !arg.input.get(name).isSaid) arg.input.get(name).schema = schema
+      if (schema && !arg.input.written.has(name) && !arg.input.get(name).isSaid)
+        arg.input.get(name).schema = schema
     }
   }
   return instanceOf(model)

@@ -2,6 +2,7 @@ import type { Call, Native } from '../../program/natives'
 import { isFalse, membersOf, outside, plainTextOf, text, unknown, type Value } from '../../program/values'
 import { each } from '../../types/basics'
 import { joinPaths } from '../routes'
+import { typeAt } from './laravel-middleware'
 
 // Packages add routes of their own where a program asks for them with one call.
 
@@ -35,7 +36,12 @@ export function packageCalls(
     // `Auth::routes(['register' => false, 'verify' => true])`, and `Route::auth()`, which it calls
     ...each('Auth.routes Route.auth', ((call) => {
       const said = membersOf(call.args[0])
-      const isIn = (name: string) => (name === 'verify' ? said.has(name) : true) && !isFalse(said.get(name))
+      // Those for passwords that are confirmed are there if somebody answers them.
+      const isUsual = (name: string) =>
+        name === 'confirm'
+          ? typeAt(call.tracer, 'ConfirmPasswordController') !== undefined
+          : name !== 'verify'
+      const isIn = (name: string) => (said.has(name) ? !isFalse(said.get(name)) : isUsual(name))
       return addAll(
         call,
         Object.keys(signIn)

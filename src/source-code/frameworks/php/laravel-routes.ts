@@ -573,7 +573,9 @@ export const routeCalls: Record<string, Native> = {
       for (const one of addedBy(call).routes) ownNames.set(one, plainTextOf(call.args[0]) ?? '')
       return call.self
     },
-    ...each('whereAlpha whereAlphaNumeric whereIn', ({ self }: Call) => self),
+    whereAlpha: where('[a-zA-Z]+'),
+    whereAlphaNumeric: where('[a-zA-Z0-9]+'),
+    whereIn: (call) => where(listOfTexts(call.args[1]).join('|'))(call),
   }),
   'Volt.route': (call) => addRoutes({ ...call, self: undefined }, ['GET'], call.args[0], unknown),
   'laravel.Singleton.creatable': also(({ make, remove }) => [...make, remove]),

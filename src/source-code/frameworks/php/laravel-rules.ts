@@ -1,5 +1,16 @@
 import { type JsonObject, recordOf } from '../../../base/record'
-import { allOf, itemsOf, membersOf, oneOf, plainTextOf, type Value } from '../../program/values'
+import type { Program } from '../../program/program'
+import {
+  allOf,
+  hasHole,
+  holes,
+  itemsOf,
+  membersOf,
+  oneOf,
+  plainTextOf,
+  textOf,
+  type Value,
+} from '../../program/values'
 
 // `['email' => 'required|email|max:80', 'tags.*' => 'string']`: the rules that a request has to keep, as a schema.
 
@@ -61,7 +72,17 @@ function rulesIn(value: Value): string[] {
           ? ['email']
           : []
   }
-  return plainTextOf(one)?.split('|') ?? []
+  const parts = textOf(one)?.split('|') ?? []
+  // Whole rules may be unknown: `$usual . '|max:80'`
+  return parts.some(startsWithHole) ? [] : parts.flatMap(readRule)
+}
+
+const startsWithHole = (rule: string) => rule.search(holes) === 0
+
+/** `'unique:users,email,' . $user->id`: the column stands there, and how long `'max:' . $most` is doesn't. */
+function readRule(rule: string): string | readonly string[] {
+  if (!hasHole(rule)) return rule
+  return /^(?:unique|exists):/.test(rule) ? rule.slice(0, rule.search(holes)) : []
 }
 
 /** `$request->input('ids')` may be a list. */
@@ -146,6 +167,11 @@ function place(
   schema: JsonObject,
   required: boolean,
 ): void {
+  // `'bank_*' => 'required'`: any field whose name begins like this
+  if (name !== '*' && name.includes('*')) {
+    if (rest.length === 0) owner.additionalProperties = schema
+    return
+  }
   if (name === '*') {
     owner.type = typeAs('array', owner)
     if (rest.length === 0) owner.items = { ...recordOf(owner.items), ...schema }
@@ -187,16 +213,18 @@ const namesItself = /^(?:id|code|key|slug|locale|lang(?:uage)?)(?:_|$)/i
  * `labels.*` stands for any key, and `labels` may have one for each language: `{ en: 'Car' }`. A list of `locales` that
  * holds plain values holds the languages themselves.
  */
-export function withMaps(schema: JsonObject, byLanguage: ReadonlySet<string>): JsonObject {
-  const inner = (one: unknown) => withMaps(recordOf(one), byLanguage)
+export function withMaps(schema: JsonObject, program: Program): JsonObject {
+  const inner = (one: unknown) => withMaps(recordOf(one), program)
   const properties = Object.entries(recordOf(schema.properties)).map(([name, one]) => {
     const { items, minItems, maxItems, properties: own, ...rest } = inner(one)
     const held = Object.keys(recordOf(recordOf(items).properties))
-    const isMap =
-      byLanguage.has(name) &&
-      [rest.type].flat().includes('array') &&
-      Object.keys(recordOf(own)).length === 0 &&
+    const isByLanguage =
+      program.namedByLanguage.has(name) &&
       (held.length > 0 ? !held.some((one) => namesItself.test(one)) : !/locale|lang/i.test(name))
+    const isMap =
+      (isByLanguage || (program.keyedInPages.has(name) && !held.some((one) => /(?:^|_)id$/.test(one)))) &&
+      [rest.type].flat().includes('array') &&
+      Object.keys(recordOf(own)).length === 0
     if (!isMap) return [name, inner(one)]
     const limits = {
       ...(minItems !== undefined && { minProperties: minItems }),

@@ -1,4 +1,4 @@
-import type { JsonObject } from '../../../base/record'
+import { type JsonObject, recordOf } from '../../../base/record'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import {
   eitherOf,
@@ -8,10 +8,11 @@ import {
   outside,
   plainTextOf,
   text,
+  texts,
   unknown,
   type Value,
 } from '../../program/values'
-import { each, format, string } from '../../types/basics'
+import { boolean, each, format, string } from '../../types/basics'
 import { classOf } from '../marks'
 import { checkedBy, noteChecked } from './laravel-checks'
 import { made, page, redirect } from './laravel-handlers'
@@ -40,19 +41,23 @@ interface Action {
   /** The method of the trait that checks what was sent, which the controller may have itself. */
   check?: string
   body?: (call: Call) => JsonObject
+  /** What may be sent as well. */
+  more?: JsonObject
   /** Those that answer, where the controller has them. */
   ends: readonly string[]
   usual: () => Value
 }
 
 const action =
-  ({ check, body, ends, usual }: Action): Native =>
+  ({ check, body, more, ends, usual }: Action): Native =>
   (call) => {
     const request = outside('laravel.Request')
     if (body && !(check && own(call, check, [request]))) {
       const properties = body(call)
       noteChecked(call.tracer, { type: 'object', properties, required: Object.keys(properties) })
     }
+    for (const [name, schema] of Object.entries(more ?? {}))
+      call.tracer.contract.body.get(name).schema = recordOf(schema)
     return ends.map((name) => own(call, name, [request, unknown])).find(isAnswer) ?? usual()
   }
 
@@ -68,6 +73,7 @@ export const signInCalls: Record<string, Native> = {
     login: action({
       check: 'validateLogin',
       body: (call) => ({ [plainTextOf(own(call, 'username')) ?? 'email']: string, password: string }),
+      more: { remember: boolean },
       ends: ['sendLoginResponse', 'authenticated'],
       usual: () => done('204'),
     }),
@@ -92,7 +98,10 @@ export const signInCalls: Record<string, Native> = {
     }),
   }),
   ...methodsOf(['ResetsPasswords'], {
-    showResetForm: () => page,
+    showResetForm: ({ tracer }) => {
+      tracer.contract.query.get('email').schema = texts
+      return page
+    },
     reset: (call) => {
       const rules = own(call, 'rules')
       if (rules) checkedBy(call.tracer, rules)

@@ -26,9 +26,17 @@ const user: Native = (call) => {
   return type ? instanceOf(type) : unknown
 }
 
+/** `Auth::validate(['email' => $user->email, 'password' => $request->password])`: nobody is known by nothing. */
+const recognise: Native = ({ tracer, args: [shown] }) => {
+  for (const one of tracer.isCertain ? membersOf(shown).values() : [])
+    if (one.is === 'input' && one.input.isPart) one.input.required ??= true
+  return undefined
+}
+
 /** A guard that hands out tokens gives one to whoever signs in. */
 const signIn: Native = (call) => {
   const { tracer } = call
+  recognise(call)
   const said = (name: string) => configured(tracer, name)
   const guard = guardOf(call) ?? plainTextOf(said('auth.defaults.guard')) ?? 'web'
   const driver = plainTextOf(membersOf(membersOf(said('auth.guards')).get(guard)).get('driver'))
@@ -46,7 +54,10 @@ export const userCalls: Record<string, Native> = {
     'Socialite.driver().user Socialite.driver().stateless().user Socialite.with().user',
     signedInElsewhere,
   ),
-  ...methodsOf(['Auth', 'auth()', 'auth().guard()', 'Auth.guard()'], each('login attempt refresh', signIn)),
+  ...methodsOf(['Auth', 'auth()', 'auth().guard()', 'Auth.guard()'], {
+    ...each('login attempt refresh', signIn),
+    ...each('validate once', recognise),
+  }),
   ...methodsOf(['laravel.Request', 'Auth', 'auth()', 'auth().guard()', 'Auth.guard()'], { user }),
   // Guards are injected, too.
   ...methodsOf(['Guard', 'StatefulGuard', 'AuthManager', 'Factory', 'Factory.guard()'], { user }),

@@ -1,5 +1,5 @@
 import type { Expression, Parameter } from '../../code'
-import type { Guard, SignIn } from '../../program/contract'
+import type { Contract, Guard, SignIn } from '../../program/contract'
 import { fitting } from '../../program/fitting-pattern'
 import type { Tracing } from '../../program/natives'
 import {
@@ -26,6 +26,7 @@ import {
   isEmpty,
   isMissed,
   isMissing,
+  mayMiss,
   missing,
   type Names,
   native,
@@ -43,6 +44,7 @@ import { beside, type Chain, handlers, type Outcomes, waysThrough } from '../../
 import { refusal } from '../../sign-in/refusing'
 import { signInBy, signInIn } from '../../sign-in/sign-ins'
 import { sourceOf } from '../handler-code'
+import { classOf } from '../marks'
 import { statusNamed } from '../status'
 import { foreignBases } from './django-classes'
 import { type Scheme, schemeOf } from './fastapi-schemes'
@@ -87,16 +89,24 @@ export const outcomeOf = (tracer: Tracing, one: Located<'function'>, given: Fact
 
 /** The same for middleware, and for what stands around a handler: what these return is the answer. */
 export function guardOf(tracer: Tracing, one: Located<'function'>, given: Facts = new Map()): Guard {
-  const { guard, usual } = keptFor(
+  const { guard, usual, isHeeded } = keptFor(
     tracer,
     one,
     `guard ${keyOf(given)}`,
     () => waysOf(tracer, one, (way) => requestFor(way, given, passesNothing)),
-    (ways) => ({ guard: judged(tracer, ways), usual: ways.flatMap(givenToAll) }),
+    (ways) => ({
+      guard: judged(tracer, ways),
+      usual: ways.flatMap(givenToAll),
+      isHeeded: ways.some(({ way }) => rightsIn(way.request).length > 0),
+    }),
   )
   for (const name of usual) tracer.contract.usualUsers.add(name)
+  if (isHeeded) heeded.set(tracer.contract, [...(heeded.get(tracer.contract) ?? []), one])
   return { ...guard }
 }
+
+/** Middleware that notes in a request what its sender may do. Handlers ask that. */
+const heeded = new WeakMap<Contract, Located<'function'>[]>()
 
 /** Where middleware has put a user there, if the program is set so, not all have to sign in. */
 function unlessGiven({ contract }: Tracing, guard: Guard, ways: Outcomes): Guard {
@@ -108,11 +118,12 @@ function unlessGiven({ contract }: Tracing, guard: Guard, ways: Outcomes): Guard
 
 /** `if not settings.has_users: request.user = {'name': 'local'}`: what middleware puts there without credentials. */
 function givenToAll({ how, way }: Outcomes[number]): string[] {
-  const request = way.request?.is === 'object' ? way.request : undefined
-  const state = request?.reads?.('state')
-  const all = [request, state].flatMap((one) => (one?.is === 'object' ? [...one.members] : []))
   const isGiven = ([name, value]: [string, Thing]) => showsWho(name) && isThere(value)
-  return how === 'passed' ? all.filter(isGiven).map(([name]) => name) : []
+  return how === 'passed'
+    ? putInto(way.request)
+        .filter(isGiven)
+        .map(([name]) => name)
+    : []
 }
 
 /** `if not settings.is_enabled: return abort(404)`: what lets nothing through as it is set here may ask when it is on. */
@@ -134,6 +145,25 @@ const isAboutOthers = ({ how, way }: Outcomes[number]): boolean =>
   !way.isUnsure &&
   !isOfPermission(way)
 
+/**
+ * The same for a rule, which says yes or no: `has_object_permission(request, view, order)`.
+ * @param about what the answer hangs on besides
+ */
+export const ruleOf = (tracer: Tracing, one: Located<'function'>, given: Facts, about: string): Guard =>
+  keptFor(
+    tracer,
+    one,
+    `rule ${about}`,
+    () => waysOf(tracer, one, (way) => requestFor(way, given, saysYes)),
+    (ways) => judgeMiddleware(tracer, python, ways),
+  )
+
+const saysYes: Answers = (way, value) => {
+  // `return abilities.get('change')`: what was found without a user may still be a yes.
+  const isOfWho = value === unknown && way.missedAfter !== undefined
+  return way.decide(isOfWho ? mayMiss : value) ? new End('passed') : new End('refused', '403')
+}
+
 const keyOf = (given: Facts): string =>
   [...given].map(([name, fact]) => `${name} ${typeof fact === 'string' ? fact : JSON.stringify(fact)}`).join()
 
@@ -146,7 +176,14 @@ export function noteAnswerer(tracer: Tracing, one: Located<'function'>, given: F
 
 /** The same for a handler. */
 export function answererOf(tracer: Tracing, one: Located<'function'>, given: Facts = new Map()): Guard {
-  const ways = waysThrough(tracer, noteAnswerer(tracer, one, given))
+  const chain = noteAnswerer(tracer, one, given)
+  const before = heeded.get(tracer.contract) ?? []
+  const handOver: HandsOver = (way) =>
+    requestFor(way, given, (...all) => (way.isLast ? endWith : passesNothing)(...all))
+  const ways = waysThrough(
+    tracer,
+    before.length > 0 ? { ...chain, handOver, functions: [...before, one] } : chain,
+  )
   const guard = unlessGiven(tracer, judgeHandler(tracer, python, ways), ways)
   // One of the ways that were not tried may ask: `if not is_allowed: self.check_access()`.
   return guard.does === 'answers' && ways.isCut && mayAskElsewhere(tracer, ways) ? { does: 'unknown' } : guard
@@ -237,6 +274,7 @@ function requestFor(way: Way, given: Facts, answers: Answers): Handed {
   return {
     request,
     args({ code, scope }, next) {
+      noteNobodies(way, request)
       const args: Given = []
       const named = code.parameters.flatMap((one): [string, Thing][] => {
         if (one.rest) return []
@@ -258,6 +296,27 @@ function requestFor(way: Way, given: Facts, answers: Answers): Handed {
     answer: (value) => answers(way, value),
   }
 }
+
+/** `request.rights = Rights(None)`: middleware has put it there for somebody of whom nothing is known. */
+function noteNobodies(way: Way, request: Of<'object'>): void {
+  for (const one of rightsIn(request)) {
+    way.nobodies.add(one)
+    for (const [name, part] of one.members)
+      if (part.is === 'plain' && !part.value) one.members.set(name, { ...part, isMissed: true })
+  }
+}
+
+const rightsIn = (request: Thing | undefined): Of<'object'>[] =>
+  putInto(request).flatMap(([name, one]) =>
+    one.is === 'object' && one.type && (saysMay.test(name) || showsWho(name)) ? [one] : [],
+  )
+const saysMay = /rights|permission|abilit|privileg|access|visitor|caller/i
+
+/** What middleware has put into a request, or where it keeps more of it. */
+const putInto = (request: Thing | undefined): [string, Thing][] =>
+  request?.is === 'object'
+    ? [request, request.reads?.('state')].flatMap((one) => (one?.is === 'object' ? [...one.members] : []))
+    : []
 
 /** By its name and type; a class of the program's own may build on that: `class ApiRequest(HttpRequest)`. */
 function isRequest({ tracer }: Way, { name, type }: Parameter, module: Module): boolean {
@@ -388,6 +447,8 @@ export const python: Language = {
   kept(way, path) {
     // `return self.get_response(request) if self.get_response else None`
     if (path === 'get_response') return native(() => passOn(way))
+    // What a column holds may be nothing.
+    if (path === 'field') return unknown
     const [, name] = ofPackage.exec(path) ?? []
     return name || /(?:^|\.)request$/.test(path) ? keptAs(way, name ?? 'request') : undefined
   },
@@ -528,6 +589,12 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
       if (args.length > 1 || !way.isPrepared) return way.look('query', textIn(first)!)
       way.miss()
       throw new Thrown(errorOf('KeyError', []))
+    // `max(role_of(user), order.role_of_all)`: what else there is may be more than nothing.
+    case 'max':
+    case 'min': {
+      const all = first.is === 'list' ? first.items : args
+      return all.length > 0 && all.every(isEmpty) ? all[0] : unknown
+    }
     // `if not all(answers): raise Forbidden`
     case 'all':
     case 'any': {
@@ -541,6 +608,9 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
     case 'getattr':
     case 'hasattr': {
       const found = textIn(second) === undefined ? unknown : way.member(first, textIn(second)!)
+      const isUnseen =
+        found.is === 'started' && found.value.is === 'outside' && found.value.self !== undefined
+      if (name === 'hasattr' && isUnseen && isAllKnown(way, first)) return plain(false)
       const isNone = isMissing(found) || (isView(first) && found.is === 'plain' && found.value === undefined)
       return isNone && args[2] ? args[2] : found
     }
@@ -610,6 +680,13 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
   return responseOf(path, args) ?? (servesAll.test(path) && !args.some(isMissing) ? unknown : undefined)
 }
 
+/** One of a model that builds on nothing but the framework: what can't be found there isn't there. */
+function isAllKnown({ tracer }: Way, one: Thing): boolean {
+  const type = one.is === 'started' && one.value.is === 'instance' ? classOf(tracer, one.value) : undefined
+  const bases = type ? foreignBases(tracer, type) : []
+  return bases.length > 0 && bases.every((base) => /^django\.db\.models\.(?:base\.)?Model$/.test(base))
+}
+
 /** `re.compile(r'^/static/').match(request.path)`, where both are known */
 function matching(how: string, pattern: Thing | undefined, given: Thing): Thing | undefined {
   const text = textIn(given)
@@ -633,8 +710,8 @@ const wordsOf = (value: Value | undefined, depth = 0): string =>
 /** `options.values()`, `options.get('page', 1)`, where all of a dictionary is known */
 function partOf(way: Way, one: Of<'object'>, name: string, [key, usual]: Given): Thing | undefined {
   const { members, reads } = one
-  // `'code' in request.args`, where the request may lack it
-  if (reads && name === 'has' && way.incomplete && keyIn(key))
+  // `'code' in request.args`, `'Authorization' in request.headers`
+  if (reads && name === 'has' && keyIn(key))
     return isMissed(way.member(one, keyIn(key))) ? decided(false) : unknown
   if (reads || members.has('...')) return undefined
   if (name === 'values') return { is: 'list', items: [...members.values()] }

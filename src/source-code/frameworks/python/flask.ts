@@ -194,7 +194,12 @@ function noteGuards(reading: Reading, owner?: Value): void {
       contract.guards.push(...decoratorsOf(tracer, one), guardOf(tracer, one))
     } else if (one.is === 'outside' && one.path !== around) contract.guards.push(foreignGuard(one))
   }
+  noteOwnGuards(reading, handler, owner)
   contract.seen = undefined
+}
+
+function noteOwnGuards(reading: Reading, handler: Value, owner: Value | undefined): void {
+  const { tracer, contract, route } = reading
   if (handler.is !== 'function') {
     contract.guards.push({ does: handler.is === 'outside' ? 'answers' : 'unknown' })
     return

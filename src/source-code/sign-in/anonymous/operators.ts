@@ -37,7 +37,7 @@ export function or(way: Way, one: Thing, other: Thing): Thing {
 
 export function not(way: Way, one: Thing): Thing {
   const holds = way.truthOf(one)
-  if (holds === undefined) return unknown
+  if (holds === undefined) return isMissed(one) ? mayMiss : unknown
   return one.is === 'plain' && one.isMissed ? decided(!holds) : plain(!holds)
 }
 

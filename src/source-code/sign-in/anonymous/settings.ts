@@ -16,7 +16,9 @@ export function bySettings(
   const kept = refused.filter(({ way }) => way.isForWho && way.looked.length > way.lookedBefore)
   const apart = fine.map(({ way }) => testsApart(way, kept))
   const areAll = (words: RegExp) =>
-    apart.every((tests) => tests.some(({ says, isOfRoute }) => !isOfRoute && words.test(says)))
+    apart.every((tests) =>
+      tests.some(({ says, isOfRoute }) => !isOfRoute && (words.test(says) || lacksPassword(says))),
+    )
   const isLeft =
     fine.every(({ way }) => !way.isRouteUnread) &&
     apart.some((tests) => tests.length > 0 && !tests.some(({ isOfRoute }) => isOfRoute)) &&
@@ -31,6 +33,9 @@ const opensAll =
 
 /** `auth.Credentials != nil`, `repository.isPublic` */
 const opensUsually = /credential|api_?key|password|secret|token|private|public|visib/i
+
+/** `empty($user->password)`: whoever has none signs in without it. */
+const lacksPassword = (says: string) => /password/i.test(says) && !/"is":"same"|"compares"/.test(says)
 
 /** `if (config('app.demo')) return response('Not here', 401)`, whoever sends the request. */
 export const isForEverybody = ({ way }: Outcome, passed: Outcomes): boolean =>

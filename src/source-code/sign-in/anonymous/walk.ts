@@ -24,6 +24,7 @@ import {
   type Given,
   isMissed,
   isMissing,
+  mayMiss,
   missing,
   Names,
   native,
@@ -36,7 +37,7 @@ import {
   textIn,
   unknown,
 } from './things'
-import { Way } from './way'
+import { type Looked, Way } from './way'
 
 // Follows a program with one anonymous request along one execution path: tests of unknown values are decided beforehand.
 
@@ -52,6 +53,8 @@ export class Walk extends Way {
   readonly #members = new Members(this)
   readonly #expressions = new Expressions(this, this.#members)
   readonly #running: Of<'function'>[] = []
+  /** Credentials that were only put into members so far: `request.session_id = request.headers.get('X-Session')`. */
+  readonly #noted = new Map<string, Looked>()
   /** What the current code has caught. */
   #caught: Thrown | undefined
   /** How many `try` blocks surround the current code. */
@@ -88,6 +91,8 @@ export class Walk extends Way {
   }
 
   member(of: Thing, name: string): Thing {
+    const credential = this.#noted.get(name)
+    if (credential && !this.isWithin(/log(?!_?in)/i)) credential.isUnused = false
     return this.#members.of(of, name)
   }
 
@@ -173,7 +178,10 @@ export class Walk extends Way {
         )
       })
       const given = this.#execute(code.body, names) ?? plain(undefined)
-      if (before === this.misses) return given
+      // `rights.can_read(order)`
+      const isOfNobody = names.self !== undefined && this.nobodies.has(names.self)
+      if (isOfNobody && given === unknown) return mayMiss
+      if (before === this.misses && !isOfNobody) return given
       // `return "", nil`
       if (this.language.hasZeros && given.is === 'list')
         return { is: 'list', items: given.items.map(withoutSign) }
@@ -375,16 +383,24 @@ export class Walk extends Way {
         }
         return undefined
       }
-      case 'set':
-        this.assign(
-          one.to,
-          this.#result(one.to.is === 'name' ? one.to.name : '', this.evaluate(one.value, names)),
-          names,
-        )
+      case 'set': {
+        const { length } = this.looked
+        const value = this.evaluate(one.value, names)
+        this.assign(one.to, this.#result(one.to.is === 'name' ? one.to.name : '', value), names)
+        const [credential, another] = this.looked.slice(length)
+        if (one.to.is === 'member' && credential && !another && isMissing(value)) {
+          credential.isUnused = true
+          this.#noted.set(one.to.name, credential)
+        }
         return undefined
-      case 'do':
+      }
+      case 'do': {
+        // `log(request.endpoint)`: no later test hangs on that.
+        const { isRouteAsked } = this
         this.#do(one.value, names)
+        this.isRouteAsked = isRouteAsked
         return undefined
+      }
       case 'return':
         return one.value ? this.evaluate(one.value, names) : plain(undefined)
       case 'give':

@@ -253,6 +253,9 @@ export abstract class Way {
   /** Other things that frameworks hand over with it, such as the response. */
   readonly requests = new Set<Thing>()
 
+  /** What the program has made for an anonymous request, to ask what its sender may do: `request.rights = Rights(None)`. */
+  readonly nobodies = new Set<Thing>()
+
   /** What a program answers with, where that is an object of its own. */
   readonly responses = new Set<Thing>()
 

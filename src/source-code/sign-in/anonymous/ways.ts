@@ -248,9 +248,12 @@ function follow(
       throw new End('open')
     }
     const given = way.call(started(one, true), args(one, goOn), self)
+    const end = answer?.(given)
+    // `before_request` hands nothing on: what it lets pass meets the next one.
+    if (end?.how === 'passed' && at === next && next < last) return handOn(next + 1)
     // Go answers what middleware has neither answered nor handed on.
     const isAnswered = way.isLast || (language.hasZeros && way.missedAfter !== undefined)
-    throw answer?.(given) ?? new End(isAnswered && !way.isShown ? 'answered' : 'open', undefined, given)
+    throw end ?? new End(isAnswered && !way.isShown ? 'answered' : 'open', undefined, given)
   }
   const { how, status, value } = endOf(() => run(0))
   return { how, status, value, way, isReached: at === last }
