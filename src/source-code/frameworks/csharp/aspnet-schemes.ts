@@ -375,7 +375,9 @@ export function isForAll(tracer: Tracing, module: Module, all: readonly Authoriz
 
 function waysBy(around: readonly Known[], name: string, depth = 0): readonly (SignIn | undefined)[] {
   if (name === anyCookie)
-    return [first(around, ({ schemes }) => [...schemes.values()].flat().find((one) => one.name === 'cookieAuth'))]
+    return [
+      first(around, ({ schemes }) => [...schemes.values()].flat().find((one) => one.name === 'cookieAuth')),
+    ]
   const others = depth < 3 ? first(around, ({ forwards }) => forwards.get(name)) : undefined
   if (others) return others.flatMap((one) => waysBy(around, one, depth + 1))
   return first(around, ({ schemes }) => schemes.get(name)) ?? [undefined]
@@ -508,8 +510,8 @@ export const schemes: Knowledge = {
     // Whoever sends a token is known by that, others by their cookie.
     ...looking('ForwardIdentityAuthenticationForBearer', ({ tracer }) => {
       const own = known.now(tracer)
-      own.schemes.set('Bearer', bearer)
-      own.schemes.set(ofAccounts, signInWithCookie(`.AspNetCore.${ofAccounts}`))
+      own.schemes.set('Bearer', [bearer])
+      own.schemes.set(ofAccounts, [signInWithCookie(`.AspNetCore.${ofAccounts}`)])
       own.forwards.set(eitherOfThem, ['Bearer', ofAccounts])
       own.asked = eitherOfThem
     }),
