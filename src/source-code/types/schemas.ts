@@ -1198,7 +1198,7 @@ export class Schemas {
       /^(?:properties|\$ref|items|anyOf|oneOf|allOf|enum)$/m.test(Object.keys(input.schema).join('\n'))
     ) {
       const { properties } = input.schema
-      if (!input.takesMore || !isRecord(properties)) return { ...input.schema }
+      if (!input.takesMore || input.isWhole || !isRecord(properties)) return { ...input.schema }
       const more = [...input.members].filter(([name]) => !Object.hasOwn(properties, name))
       const read = more.map(([name, one]): [string, JsonObject] => [name, this.ofInput(one, depth + 1)])
       return {
