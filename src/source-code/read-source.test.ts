@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { prepareFor, readOutline } from './read-source'
+import { prepareFor, readCode, readOutline } from './read-source'
 
 const sources: Record<string, { text: string; symbols: string[]; references: string[]; bindings: string[] }> =
   {
@@ -111,4 +111,27 @@ test('broken code still shows what stands around the break', async () => {
   expect(outline.symbols.map(({ name }) => name)).toEqual(['a', 'b'])
   // Deeper than any person writes: it must neither end the stack nor take for ever.
   expect(readOutline('a.ts', `x = ${'['.repeat(20_000)}`)).toBeDefined()
+})
+
+test('a comment documents the field that it stands above, or behind in the same line', async () => {
+  await prepareFor(['order.go'])
+  const text = `package shop
+type Order struct {
+	ID int // its number
+	Name string // as people see it
+	Sum int
+	// of all orders
+	Total int
+	Day string /* when */
+}
+`
+  const [order] = readCode('order.go', text)!.body
+  const fields = order?.is === 'type' ? order.code.fields : []
+  expect(fields.map(({ doc }) => doc)).toEqual([
+    'its number',
+    'as people see it',
+    undefined,
+    'of all orders',
+    'when',
+  ])
 })

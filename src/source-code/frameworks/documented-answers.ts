@@ -1,4 +1,4 @@
-import type { JsonObject } from '../../base/record'
+import { type JsonObject, listOf, recordOf } from '../../base/record'
 import type { Contract, Reply } from '../program/contract'
 import { holdsUnknown } from '../types/left-open'
 import type { Schemas } from '../types/schemas'
@@ -41,10 +41,24 @@ export function noteDocumented(
   }
 }
 
+/** Whether a schema has all that is known of an answer: `User` says nothing of `{ code, data }`, and a text doesn't, either. */
+function mayBe(known: JsonObject, schema: JsonObject, schemas: Schemas): boolean {
+  const said = schemas.resolved(schema)
+  return [known, ...listOf(known.anyOf).map(recordOf)].every((one) => {
+    const names = Object.keys(recordOf(schemas.resolved(one).properties))
+    return names.every((name) => Object.hasOwn(recordOf(said.properties), name))
+  })
+}
+
 /** What an answer holds, if the code leaves that open. */
 export function fill(reply: Reply, schemas: Schemas, schema: JsonObject | undefined): void {
   if (hasNoBody(reply.status)) return
   const known = reply.schema ?? (reply.typed ? schemas.ofType(reply.typed) : schemas.ofValue(reply.value))
-  if (schema && holdsUnknown(known, schemas) && !holdsUnknown(schema, schemas))
+  if (
+    schema &&
+    holdsUnknown(known, schemas) &&
+    !holdsUnknown(schema, schemas) &&
+    mayBe(known, schema, schemas)
+  )
     Object.assign(reply, { mediaType: reply.mediaType ?? 'application/json', schema })
 }

@@ -150,13 +150,19 @@ export function docText(comment: string): string | undefined {
   )
 }
 
-/** The comments that stand right before each of these nodes. */
+/** The comments that stand right before each of these nodes, or behind one in the same line. */
 export function docsOf(nodes: readonly Syntax[], isDoc: (text: string) => boolean): Map<Syntax, string> {
   const docs = new Map<Syntax, string>()
   let text = ''
   let end = -1
-  for (const node of nodes) {
+  for (const [at, node] of nodes.entries()) {
     if (node.type.includes('comment')) {
+      const [before, after] = [nodes[at - 1], nodes[at + 1]]
+      if (before && isBehind(node, before) && after?.line !== node.line) {
+        const doc = !docs.has(before) && isDoc(node.text) ? docText(node.text) : undefined
+        if (doc) docs.set(before, doc)
+        continue
+      }
       const near = node.line <= end + 1
       text = isDoc(node.text) ? (near && text ? `${text}\n${node.text}` : node.text) : ''
       end = node.lastLine
@@ -170,3 +176,7 @@ export function docsOf(nodes: readonly Syntax[], isDoc: (text: string) => boolea
   }
   return docs
 }
+
+/** `Name string // as people see it`, but not `} // end of list` */
+const isBehind = (comment: Syntax, before: Syntax): boolean =>
+  !before.type.includes('comment') && before.line === comment.line

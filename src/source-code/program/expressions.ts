@@ -831,7 +831,8 @@ export class Expressions {
       for (const [name, value] of membersOf(given)) if (!made.members.has(name)) made.members.set(name, value)
     }
     if (meaning.is === 'defined' && scope.module.language === 'go') this.members.keep(meaning.code, made)
-    return { ...made, type: typed }
+    const isEmpty = isOfAnswer && form?.is === 'map' && one.entries.length === 0
+    return { ...made, type: typed, ...(isEmpty && { isEmpty }) }
   }
 
   /** `{ owner: plan.owner ? { id } : undefined }`: what is undefined isn't sent. */
@@ -874,11 +875,12 @@ export class Expressions {
     return one.to.is === 'member' ? ifThere(one.to, self, found, scope) : found
   }
 
-  /** `db.First(&user, id)`: a package may fill whatever it gets the address of. */
+  /** `db.First(&user, id)`: a package may fill whatever it gets the address of, and any map. */
   #lend(args: readonly Argument[], scope: Scope): void {
     for (const { value } of args) {
-      const lent = value.is === 'name' && value.isLent ? scope.find(value.name) : undefined
-      if (lent?.is === 'object' && lent.type) lent.open = true
+      const lent = value.is === 'name' ? scope.find(value.name) : undefined
+      if (lent?.is === 'object' && lent.type && ((value.is === 'name' && value.isLent) || lent.isEmpty))
+        lent.open = true
     }
   }
 

@@ -76,8 +76,8 @@ export class Program {
   readonly lookedIn: { file: string; place: string }[] = []
   /** The names of what the program of PHP keeps by language. */
   readonly namedByLanguage = new Set<string>()
-  /** What its pages send as lists with keys, and whether these are names. */
-  readonly keyedInPages = new Map<string, boolean>()
+  /** What its pages send by names of their own. */
+  readonly keyedInPages = new Set<string>()
   /** Files that could not be read as source code, and why. */
   readonly unread = new Map<string, string>()
 
@@ -130,7 +130,7 @@ export class Program {
       for (const [, name = ''] of source.matchAll(byLanguage)) this.namedByLanguage.add(name)
       if (path.endsWith('.blade.php'))
         for (const [, name = '', key = ''] of source.matchAll(byName))
-          this.keyedInPages.set(name, this.keyedInPages.get(name) !== false && !isCounted.test(key))
+          if (!isCounted.test(key)) this.keyedInPages.add(name)
     }
     if (language === 'python')
       for (const place of foldersAdded(source)) this.lookedIn.push({ file: path, place })

@@ -239,6 +239,8 @@ export type Value =
       isWhole?: true
       /** It is empty until something is found: `const found = {}`, `found ?? {}`. */
       isBegun?: true
+      /** A map of Go that an answer was made with, without anything in it. */
+      isEmpty?: true
       type?: Typed
       /** It has the members of these, too. */
       like?: Value[]

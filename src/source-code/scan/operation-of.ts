@@ -322,7 +322,10 @@ function contentOf(replies: readonly Reply[], schemas: Schemas, note: Note): Sca
           : said
     byType.set(reply.mediaType, [...(byType.get(reply.mediaType) ?? []), schema])
   }
-  return [...byType].map(([mediaType, all]) => {
+  // `if err != nil { fmt.Fprint(w, err) }`: beside data, a text is mostly of what went wrong.
+  const isPlain = ([type]: readonly [string, unknown]) => Number(type === 'text/plain')
+  const inOrder = [...byType].toSorted((one, other) => isPlain(one) - isPlain(other))
+  return inOrder.map(([mediaType, all]) => {
     const schema = anyOf(all)
     const isStream = mediaType === 'text/event-stream'
     const isOpen = [schema, ...all].some((one) => holdsUnknown(one, schemas))

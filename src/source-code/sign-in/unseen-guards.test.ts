@@ -44,6 +44,14 @@ test.each([
     ['GET /admin/cars', 'POST /admin/cars', 'DELETE /admin/cars/{id}', 'PUT /cars/{id}'],
   ],
   [
+    'nothing of what belongs to a sign-in, or of files',
+    [
+      ...['POST /admin/login/code', 'GET /admin/login/code', 'GET /admin/static/{file}', 'GET /cars'],
+      'POST /admin/cars bearerAuth',
+    ],
+    [],
+  ],
+  [
     'nothing where strangers only read',
     ['GET /admin', 'GET /profile', 'POST /orders', 'POST /admin/login'],
     [],

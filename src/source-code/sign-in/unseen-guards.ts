@@ -11,9 +11,9 @@ const isOfOwner =
 const comesBefore =
   /[/_-](?:log-?_?(?:in|out)|sign-?_?(?:in|up|out)|sessions?|register|registration|forgot\w*|lost|reset\w*|verify|confirm|callback|o?auth\d?|sso|saml|oidc|passkeys?|webauthn|2fa|otp|set-?up|init(?:iali[sz]e)?|install|bootstrap|captcha|tokens?|refresh)(?=[/_-]|$)/i
 
-/** The same below `/admin` or `/me`. */
+/** The same below `/admin` or `/me`, and what follows a password: `/admin/login/code`. */
 const signsIn =
-  /[/_-](?:log-?_?(?:in|out)|sign-?_?(?:in|up|out)|sessions?|forgot\w*|reset\w*|auth|callback|set-?up|init(?:iali[sz]e)?|bootstrap|tokens?|refresh)\/?$/i
+  /[/_-](?:(?:log-?_?in|sign-?_?in)\/|(?:log-?_?(?:in|out)|sign-?_?(?:in|up|out)|sessions?|forgot\w*|reset\w*|auth|callback|set-?up|init(?:iali[sz]e)?|bootstrap|tokens?|refresh)\/?$)/i
 
 /** Pages, files and answers for machines are public in any program. */
 const isForAll =
@@ -29,7 +29,9 @@ const isLogin = /(?:^|[/_-])(?:log|sign)[-_]?in\/?$/i
 /** @param operations those of one program in which people sign in */
 export function doubtUnguarded(operations: readonly ScanOperation[]): void {
   const isPublic = ({ security, gaps }: ScanOperation) => !security && !gaps.includes('auth-unknown')
-  const owned = operations.filter(({ path }) => isOfOwner.test(path) && !signsIn.test(path))
+  const owned = operations.filter(
+    ({ path }) => isOfOwner.test(path) && !signsIn.test(path) && !isForAll.test(path),
+  )
   const unguarded = owned.filter(isPublic)
   const changing = unguarded.filter(({ method }) => changes.test(method))
   if (changing.length === 0) return

@@ -302,6 +302,9 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
   // `users.Delete(ctx, session, id)`, where middleware has let strangers in: it may refuse them by what it was given.
   const isOfContext = (one: Thing) => one.is === 'object' && [...kept.values.values()].includes(one)
   if (way.isLast && args.some(isOfContext)) way.isUnsure = true
+  // `request.AuthorizationHeaderExtractor.ExtractToken(r)`
+  if (path.endsWith('.ExtractToken') && way.isRequest(first))
+    return listOf(way.look('header', 'Authorization'), lost)
   // `check := provider.Middleware(); check(c)`
   if (to && args.length === 1 && way.isRequest(first) && mayAsk.test(`${path} ${to.maker ?? ''}`))
     return way.meet(

@@ -1,7 +1,7 @@
 import { type JsonObject, listOf, recordOf } from '../../../base/record'
 import type { Tracing } from '../../program/natives'
 import { partlyKnown } from '../../program/partly-known'
-import { checked } from '../../program/shape'
+import { checked, without } from '../../program/shape'
 import { allOf, membersOf, oneOf, shaped, type Value } from '../../program/values'
 import { binary } from '../../types/basics'
 import type { Reading } from '../routes'
@@ -60,7 +60,8 @@ export function checkedBy(tracer: Tracing, rules: Value, prepared = unprepared, 
     schemaOfRules(rules, (table, column) => typeAt(tracer, table, column)),
     tracer.program,
   )
-  const checkedAll = lacking(whole, prepared)
+  const { written } = tracer.contract[hasBody(tracer) ? 'body' : 'query']
+  const checkedAll = without(lacking(whole, prepared), written)
   // `if ($request->has('key_id')) $this->validate(…)` asks for nothing where that isn't so.
   const { required, ...optional } = checkedAll
   const checkedPart = tracer.isCertain ? checkedAll : optional

@@ -11,6 +11,7 @@ import { isVague } from '../../program/vague'
 import {
   allOf,
   type Input,
+  isKnown,
   itemsOf,
   type Located,
   list,
@@ -42,7 +43,7 @@ import { checkedBy, hasBody } from './laravel-checks'
 import { statusesOf } from './laravel-created'
 import { errorCalls } from './laravel-errors'
 import { noteAnswer, noteGuards, notePermission } from './laravel-guards'
-import { buildsOn, finders, keyOf, type Model, routeKeyOf } from './laravel-models'
+import { buildsOn, finders, foundBy, type Model } from './laravel-models'
 import { preparedIn, unprepared } from './laravel-prepared'
 import { answeredWith, resourceOf } from './laravel-resources'
 import { listOfTexts, mayBeMany, schemaOfRules } from './laravel-rules'
@@ -256,7 +257,7 @@ function fromPath(
     if (finder) {
       tracer.call(finder, [{ is: 'input', input }], finder.scope.module)
       input.schema ??= texts
-    } else input.schema = keyOf(tracer, meaning, column ?? routeKeyOf(tracer, meaning))
+    } else input.schema = foundBy(tracer, meaning, column)
     return tracer.instance(typed!)
   }
   // A model of a package is found by it.
@@ -268,9 +269,13 @@ function fromPath(
   return { is: 'input', input }
 }
 
-/** A text is sent as a page, all else as JSON. */
+const isPlainType = /^(?:string|integer|number|boolean)$/
+
+/** Texts and numbers are sent as a page, all else as JSON. */
 const usualType = (value: Value): string =>
-  value.is === 'text' || (value.is === 'shaped' && value.schema.type === 'string')
+  value.is === 'text' ||
+  (value.is === 'constant' && value.value !== null) ||
+  (value.is === 'shaped' && isPlainType.test(`${value.schema.type}`))
     ? 'text/html'
     : 'application/json'
 
@@ -368,14 +373,24 @@ const validate: Native = ({ tracer, args: [rules = unknown] }) => checkedBy(trac
 const input: Native = ({ tracer, args: [name, usual] }) => {
   const found = inputNamed(tracer, plainTextOf(name))
   // `$request->input('backend', 'disk')` has something for those who don't say it, whatever refuses the rest.
-  const hasUsual = usual && (usual.is === 'text' || (usual.is === 'constant' && usual.value !== null))
+  const hasUsual = usual && isKnown(usual) && !(usual.is === 'constant' && usual.value === null)
   if (found.is === 'input' && found.input.isPart && hasUsual) found.input.required ??= false
+  countedAs(found, usual)
   return found
+}
+
+/** `$request->query('lines', 100)`; no number may be said by 0, or by false. */
+function countedAs(found: Value, usual: Value | undefined): void {
+  if (found.is !== 'input' || usual?.is !== 'constant' || typeof usual.value !== 'number' || !usual.value)
+    return
+  found.input.becomes({ type: Number.isInteger(usual.value) ? 'integer' : 'number' })
 }
 
 function inputNamed({ contract }: Call['tracer'], name: string | undefined): Value {
   const body = () => (contract.bodyTypes.size > 0 ? contract.body : contract.bodyAs('application/json'))
   const from = hasBody({ contract }) ? body() : contract.query
+  const own = from.written.get(name ?? '')
+  if (own) return own
   // `input('order.name')`
   const within = (input: Input, one: string) => input.get(one)
   return { is: 'input', input: name === undefined ? from : name.split('.').reduce(within, from) }
@@ -446,8 +461,14 @@ export const requestMembers: Framework['members'] = {
 /** Whether something was sent, by its name: what that holds doesn't matter. */
 const askedFor = new WeakMap<Value, string>()
 
-/** `$request->merge(['is_open' => $request->filled('is_open')])`: whatever text was sent is made a flag, "false" too. */
+/**
+ * `$request->merge(['is_open' => $request->filled('is_open')])`: whatever text was sent is made a flag, "false" too. What
+ * wasn't read before is the program's own.
+ */
 const merge: Native = ({ tracer, args: [more], self }) => {
+  const { members, written } = tracer.contract[hasBody(tracer) ? 'body' : 'query']
+  for (const [name, value] of tracer.isCertain ? membersOf(more) : [])
+    if (!members.has(name) && !allOf(value).some((one) => askedFor.has(one))) written.set(name, value)
   for (const [name, value] of membersOf(more))
     if (allOf(value).some((one) => askedFor.get(one) === name)) {
       const sent = inputNamed(tracer, name)
@@ -487,10 +508,12 @@ const reads: Record<string, Native> = {
     ),
   query: ({ tracer, args }) => {
     const name = plainTextOf(args[0])
-    return {
+    const found: Value = {
       is: 'input',
       input: name === undefined ? tracer.contract.query : tracer.contract.query.get(name),
     }
+    countedAs(found, args[1])
+    return found
   },
 }
 
@@ -563,8 +586,8 @@ export const handlerCalls: Record<string, Native> = {
     getValue: ({ tracer, args }) => inputNamed(tracer, plainTextOf(args[0])),
   }),
   ...errorCalls,
-  // `collect($request->all())->toArray()`
-  ...each('input.toArray input.toBase', ({ self }: Call) => self),
+  // `collect($request->all())->toArray()`, `$request->json()->all()`
+  ...each('input.toArray input.toBase input.all', ({ self }: Call) => self),
   // `$this->validate($request, ['name' => 'required'])`
   ...each('any.validate any.validateWithBag', ((call) => {
     const at = call.args.findIndex((one) => one.is === 'outside' && one.path === 'laravel.Request')

@@ -1,6 +1,16 @@
 import { type JsonObject, recordOf } from '../../../base/record'
 import type { Program } from '../../program/program'
-import { allOf, itemsOf, membersOf, oneOf, plainTextOf, type Value } from '../../program/values'
+import {
+  allOf,
+  hasHole,
+  holes,
+  itemsOf,
+  membersOf,
+  oneOf,
+  plainTextOf,
+  textOf,
+  type Value,
+} from '../../program/values'
 
 // `['email' => 'required|email|max:80', 'tags.*' => 'string']`: the rules that a request has to keep, as a schema.
 
@@ -62,7 +72,17 @@ function rulesIn(value: Value): string[] {
           ? ['email']
           : []
   }
-  return plainTextOf(one)?.split('|') ?? []
+  const parts = textOf(one)?.split('|') ?? []
+  // Whole rules may be unknown: `$usual . '|max:80'`
+  return parts.some(startsWithHole) ? [] : parts.flatMap(readRule)
+}
+
+const startsWithHole = (rule: string) => rule.search(holes) === 0
+
+/** `'unique:users,email,' . $user->id`: the column stands there, and how long `'max:' . $most` is doesn't. */
+function readRule(rule: string): string | readonly string[] {
+  if (!hasHole(rule)) return rule
+  return /^(?:unique|exists):/.test(rule) ? rule.slice(0, rule.search(holes)) : []
 }
 
 /** `$request->input('ids')` may be a list. */
@@ -202,7 +222,7 @@ export function withMaps(schema: JsonObject, program: Program): JsonObject {
       program.namedByLanguage.has(name) &&
       (held.length > 0 ? !held.some((one) => namesItself.test(one)) : !/locale|lang/i.test(name))
     const isMap =
-      (isByLanguage || program.keyedInPages.get(name)) &&
+      (isByLanguage || (program.keyedInPages.has(name) && !held.some((one) => /(?:^|_)id$/.test(one)))) &&
       [rest.type].flat().includes('array') &&
       Object.keys(recordOf(own)).length === 0
     if (!isMap) return [name, inner(one)]
