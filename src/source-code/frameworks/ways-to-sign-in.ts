@@ -38,7 +38,7 @@ export function noteGuard({ tracer, contract }: Reading, guard: Value): void {
 
 /** What a program shows itself with to another. */
 export const isKeyHeader =
-  /(?:api|app|access|auth|admin|pass|secret)[-_]?key|^(?!idempotency)[\w-]+-key$|^(?!.*[cx]srf).*(?:token|jwt)|secret|(?:^|-)auth(?:ori[sz](?:ation|e)|entication)?$|^x-(?:\w+-)?session(?:-?id)?$/i
+  /(?:api|app|access|auth|admin|pass|secret)[-_]?key|^(?!idempotency)[\w-]+-key$|^(?!.*[cx]srf).*(?:token|jwt)|secret|auth(?:ori[sz](?:ation|e)|entication)?$|^x-(?:\w+-)?session(?:-?id)?$/i
 
 /** `?token=…` */
 export const keyParameter = ({ query }: Contract): string | undefined =>

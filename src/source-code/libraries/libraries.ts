@@ -1,7 +1,6 @@
 import type { LanguageId } from '../languages/languages'
 import type { Knowledge } from '../program/natives'
 import type { Program } from '../program/program'
-import { celebrates } from './celebrate'
 import { checkerLibrary } from './checkers'
 import { classTransformer } from './class-transformer'
 import { csharpLibrary } from './csharp'
@@ -29,6 +28,7 @@ import { pythonSpectacular } from './python-spectacular'
 import { pythonSqlalchemy } from './python-sqlalchemy'
 import { pythonStandard } from './python-standard'
 import { pythonTexts } from './python-texts'
+import { requestSchemas } from './request-schemas'
 import { rustLibrary } from './rust'
 import { rustSettings } from './rust-settings'
 import { argumentLibrary } from './script-arguments'
@@ -55,7 +55,7 @@ const libraries: Record<LanguageId, readonly Knowledge[]> = {
     loaderLibrary,
     checkerLibrary,
     requestChecks,
-    celebrates,
+    requestSchemas,
     classTransformer,
     scriptStores,
     mongoose,

@@ -30,7 +30,7 @@ import {
 } from '../program/values'
 import { anything, boolean, each, format, integer, isAnything, number, string } from '../types/basics'
 import { isEmpty } from '../types/left-open'
-import { orNull, schemasOf } from '../types/schemas'
+import { anyOf, orNull, schemasOf } from '../types/schemas'
 import { holdsPart, keeping, namesTakenOut } from './script-stores'
 
 // Mongoose: schemas say what documents hold, queries which of it they want, and a schema how that is written as JSON.
@@ -54,6 +54,9 @@ interface Kind {
   hasVersion: boolean
   /** Members that are computed, by what computes them. */
   virtuals: Map<string, Value>
+  /** What tells apart the documents of models that were made of this one's, and the names of these models. */
+  variantKey: string
+  variants: string[]
   /** Functions of the program that documents have, and those of their model. */
   methods: Located<'object'>
   statics: Located<'object'>
@@ -168,6 +171,8 @@ const makeKind: Native = ({ args: [fields, options], tracer, module }) => {
     hasId: !isFalse(said.get('_id')) && !columns.has('_id'),
     hasVersion: !isFalse(said.get('versionKey')),
     virtuals: new Map(),
+    variantKey: plainTextOf(said.get('discriminatorKey')) ?? '__t',
+    variants: [],
     methods: object([]),
     statics: object([]),
     showsVirtuals: false,
@@ -226,6 +231,25 @@ const makeModel: Native = ({ tracer, args: [name, of], types: [typed] }) => {
   return outside(model, { data: said })
 }
 
+/** `Event.discriminator('Sale', new Schema({ price: Number }))`: documents beside those of `Event`, with more fields. */
+const makeVariant: Native = ({ tracer, self, args: [name, of, options] }) => {
+  const [above, own] = [modelBehind(tracer, self)?.kind, kindIn(of)]
+  const said = plainTextOf(name)
+  above?.variants.push(said ?? '')
+  if (!above || !own || said === undefined) return unknown
+  const value = plainTextOf(membersOf(options).get('value') ?? options) ?? said
+  const kind: Kind = {
+    ...above,
+    columns: new Map([...above.columns, ...own.columns, [above.variantKey, given({ const: value })]]),
+    virtuals: new Map([...above.virtuals, ...own.virtuals]),
+    methods: object([...above.methods.members, ...own.methods.members]),
+    statics: object([...above.statics.members, ...own.statics.members]),
+    variants: [],
+  }
+  models(tracer).set(said, { name: said, kind })
+  return outside(model, { data: said })
+}
+
 function modelBehind(tracer: Tracing, value: Value | undefined): Model | undefined {
   const one = oneOf(value)
   if (one.is === 'text') return models(tracer).get(one.text)
@@ -278,6 +302,14 @@ function namesIn(value: Value | undefined): [string, boolean][] | undefined {
 function rowOf(tracer: Tracing, question: Question, depth = 0): JsonObject {
   const { of, names, related, isLean, isOpen } = question
   const { kind, typed } = of
+  if (kind && kind.variants.length > 0) {
+    const variants = kind.variants.map((name) => models(tracer).get(name))
+    const plain = { ...of, kind: { ...kind, variants: [] } }
+    return anyOf([
+      rowOf(tracer, { ...question, of: plain, isOpen: isOpen || variants.includes(undefined) }, depth),
+      ...variants.flatMap((one) => (one ? [rowOf(tracer, { ...question, of: one }, depth)] : [])),
+    ])
+  }
   const schemas = schemasOf(tracer)
   const all =
     kind && kind.columns.size > 0
@@ -473,7 +505,9 @@ const changedSome = result({
 /** What requests bring for a new document, also for fields that results leave out. */
 const kept = (call: Call): JsonObject | undefined => {
   const kind = modelOf(call)?.kind
-  return kind && kind.columns.size > 0 ? withFields({ type: 'object' }, [...kind.columns]) : undefined
+  // What tells the variants of a model apart, it writes itself.
+  const sent = [...(kind?.columns ?? [])].filter(([, { schema }]) => !Object.hasOwn(schema, 'const'))
+  return sent.length > 0 ? withFields({ type: 'object' }, sent) : undefined
 }
 
 const keeps = keeping(ask, kept)
@@ -515,6 +549,7 @@ export const mongoose: Knowledge = {
         'deleteOne deleteMany remove',
         telling('find', result({ acknowledged: boolean, deletedCount: integer })),
       ),
+      discriminator: makeVariant,
       exists: () => shaped(orNull({ type: 'object', properties: { _id: string }, required: ['_id'] })),
       distinct: (call) => {
         const said = modelOf(call)?.kind?.columns.get(plainTextOf(call.args[0]) ?? '')?.schema

@@ -35,6 +35,12 @@ const deepestBase = 10
 const mostKept = 5
 
 /** Finds the members of values, as `value.name` does. */
+/** The sides of a choice, without the one that there is nothing. */
+const sidesOf = (schema: JsonObject): JsonObject[] =>
+  listOf(schema.anyOf)
+    .map(recordOf)
+    .filter(({ type }) => type !== 'null')
+
 export class Members {
   readonly #put = new WeakMap<Value, Map<string, Value>>()
   /** Fields whose values are being worked out. */
@@ -194,15 +200,31 @@ export class Members {
       if (!input.isPart && !input.usual) input.resembles(list([]))
       return shaped({ type: 'integer' })
     }
-    return { is: 'input', input: input.get(name) }
+    const found: Value = { is: 'input', input: input.get(name) }
+    // It has been checked as a whole.
+    const whole = input.schema && this.#behind(input.schema)
+    const said = recordOf(whole?.properties)[name]
+    if (isRecord(said)) {
+      found.input.schema ??= said
+      if (module.language === 'javascript' && !listOf(whole?.required).includes(name)) maybeLacking.add(found)
+    }
+    return found
   }
 
   /** What a reference to a component means, also where there may be nothing. */
   #behind(schema: JsonObject): JsonObject {
-    const [only, ...others] = listOf(schema.anyOf)
-      .map(recordOf)
-      .filter(({ type }) => type !== 'null')
+    const [only, ...others] = sidesOf(schema)
     return components.in(this.tracer)?.resolved(only && others.length === 0 ? only : schema) ?? schema
+  }
+
+  /** What those sides of a choice have that have it at all. */
+  #ofSides(schema: JsonObject, name: string, module: Module): Value | undefined {
+    const sides = sidesOf(schema)
+    const having = sides.filter((one) => isRecord(recordOf(this.#behind(one).properties)[name]))
+    if (sides.length < 2 || having.length === 0) return undefined
+    const found = { ...eitherOf(having.map((one) => this.of(shaped(one), name, module))) }
+    if (having.length < sides.length) maybeLacking.add(found)
+    return found
   }
 
   #find(value: Exclude<Value, { is: 'input' }>, name: string, module: Module, isCalled: boolean): Value {
@@ -261,6 +283,8 @@ export class Members {
         return known ?? outside(path, { self: value })
       }
       case 'shaped': {
+        const side = isCalled ? undefined : this.#ofSides(value.schema, name, module)
+        if (side) return side
         const behind = this.#behind(value.schema)
         const property = recordOf(behind.properties)[name]
         const isMethod = isCalled && this.calls.has(`shaped.${name}`)

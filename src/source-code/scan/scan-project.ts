@@ -531,16 +531,18 @@ class Findings {
 
   /** Keys that are sent in other ways are others, though both are called `apiKey`. */
   #nameSignIns({ security }: Contract): void {
-    for (const [name, one] of [...security]) {
-      const isOther = (free: string) =>
-        Object.hasOwn(this.#signIns, free) && canonicalJson(this.#signIns[free]) !== canonicalJson(one.scheme)
+    const ways = [...security]
+    security.clear()
+    for (const [name, one] of ways) {
+      const isSame = (free: string) => canonicalJson(this.#signIns[free]) === canonicalJson(one.scheme)
+      const isOther = (free: string) => Object.hasOwn(this.#signIns, free) && !isSame(free)
       // `@SecurityScheme(name = "Bearer Token")`: no name in a document has a space.
       const plain = name.replace(/[^\w.-]/g, '_')
-      let free = plain
-      for (let at = 2; isOther(free); at++) free = plain.replace(/\d*$/, String(at))
+      const first = plain.replace(/\d+$/, '')
+      // Here it is the second of its kind, elsewhere it was the first one.
+      let free = Object.hasOwn(this.#signIns, first) && isSame(first) ? first : plain
+      for (let at = 2; isOther(free); at++) free = `${first}${at}`
       this.#signIns[free] = one.scheme
-      if (free === name) continue
-      security.delete(name)
       security.set(free, one)
     }
   }

@@ -121,19 +121,30 @@ export function textsIn(mark: Mark | undefined): string[] {
   return (said?.is === 'list' ? said.items : [said]).map(plain).filter((one) => typeof one === 'string')
 }
 
-/** An override may hide what the type above shows: `@JsonIgnore @Override public Long getLastModified()`. */
-export const hiddenByBean = (owner: TypeCode, spelling: string | undefined): readonly string[] => [
-  ...namesIgnored(owner),
-  ...owner.methods.flatMap((one) => {
-    const name = markOf(one, 'JsonIgnore') && propertyOf(one)
-    return name ? [spelling ? respelled(name, spelling) : name] : []
-  }),
-]
+const nameSaid = (of: Field | FunctionCode) => textArgument(markOf(of, 'JsonProperty', 'JsonGetter'), 'value')
+
+/**
+ * An override may hide what the type above shows, or call it otherwise: `@JsonIgnore @Override public Long getSent()`,
+ * `@JsonProperty("sent_at") private Long sent`.
+ */
+export const hiddenByBean = (owner: TypeCode, spelling: string | undefined): readonly string[] => {
+  const isGone = (one: Field | FunctionCode, name: string | undefined) =>
+    name !== undefined && (markOf(one, 'JsonIgnore') || (nameSaid(one) ?? name) !== name)
+  const names = [
+    ...owner.methods.map((one) => (isGone(one, propertyOf(one)) ? propertyOf(one) : undefined)),
+    ...owner.fields.map((one) => (nameSaid(one) && isGone(one, one.name) ? one.name : undefined)),
+  ].filter((name) => name !== undefined)
+  return [...namesIgnored(owner), ...names.map((name) => (spelling ? respelled(name, spelling) : name))]
+}
 
 /** All that is written of an object, with what the program's own constraints ask of it. */
 export function writtenOfBean(owner: TypeCode, habits: Habits): readonly Field[] {
   const { refusingNull, knowsParameters, views } = habits
-  const shown = fieldsOfBean(owner, habits)
+  const found = fieldsOfBean(owner, habits)
+  // `@JsonGetter("id") Long getReference()` takes the place of `getId()`.
+  const said = new Set(found.map(nameSaid))
+  const shown = found
+    .filter((field) => nameSaid(field) !== undefined || !said.has(field.name))
     .filter((field) => !views || isSeen(field, owner, views))
     .map(writtenLike)
   const all = shown.map((field) => {
@@ -163,6 +174,17 @@ function isSeen(field: Field, owner: TypeCode, views: ReadonlySet<string>): bool
     (one) => one?.is === 'type' && one.type.is === 'named' && views.has(one.type.name.split('.').at(-1)!),
   )
 }
+
+/** Whatever has one of these is a property, even if another part of it is hidden. */
+const naming = [
+  'JsonProperty',
+  'JsonUnwrapped',
+  'JsonSerialize',
+  'JsonFormat',
+  'JsonTypeInfo',
+  'JsonRawValue',
+  'JsonView',
+]
 
 /** A getter may say more of a field, or have none. */
 function fieldsOfBean(owner: TypeCode, habits: Habits): readonly Field[] {
@@ -204,14 +226,14 @@ function fieldsOfBean(owner: TypeCode, habits: Habits): readonly Field[] {
     told.add(getter.method)
     // `@JsonIgnore` above a getter ends there where the field or its setter is named for JSON.
     if (markOf(getter.method, 'JsonIgnore', 'JsonbTransient', 'XmlTransient')) {
-      if (markOf(field, 'JsonProperty')) return field
+      if (markOf(field, ...naming)) return field
       const isTaken = owner.methods.some(
         (one) => sameName(one.name, `set${field.name}`) && markOf(one, 'JsonProperty', 'JsonSetter'),
       )
       return { ...field, marks: [...field.marks, isTaken ? onlyTaken : ignored] }
     }
     const { hidden: _, ...shown } = field
-    const own = markOf(getter.method, 'JsonProperty')
+    const own = markOf(getter.method, 'JsonProperty', 'JsonGetter')
       ? field.marks.filter(({ name }) => name !== 'JsonIgnore')
       : field.marks
     const whole = { ...shown, marks: [...own, ...marks], ...(returns && { type: returns }) }
@@ -231,6 +253,13 @@ function fieldsOfBean(owner: TypeCode, habits: Habits): readonly Field[] {
     return returns ? [{ name, type: returns, marks, ...own }] : []
   })
   return [...fields, ...more.filter((_, index) => !told.has(getters[index]!.method))]
+}
+
+/** Without a setter, requests fill the field: `JsonNode data` beside `String getData()` */
+export function takenAs({ name, type }: Field, { fields, methods }: TypeCode): Type | undefined {
+  if (methods.some((one) => sameName(one.name, `set${name}`))) return undefined
+  const held = fields.find((one) => sameName(one.name, name))?.type
+  return JSON.stringify(held) === JSON.stringify(type) ? undefined : held
 }
 
 /** `getFullName() { return first + " " + last; }` is never null. */

@@ -1,5 +1,5 @@
 import type { Argument, Field, FunctionCode, Mark, TypeCode } from '../code'
-import { markOf, namedArgument, plain } from './basics'
+import { argumentOf, markOf, namedArgument, plain } from './basics'
 import type { Habits } from './rules'
 
 // Classes whose JSON is described elsewhere, or in the words of another package than Jackson.
@@ -47,7 +47,9 @@ const withMixin = (owner: TypeCode, mixin: TypeCode): TypeCode => {
 const mark = (name: string, ...args: Argument[]): Mark => ({ name, args, line: 0 })
 const access = (way: string): Argument => ({ name: 'access', value: { is: 'name', name: way } })
 
-type Marked = { marks: readonly Mark[] }
+type Marked = { marks: readonly Mark[] } & Partial<
+  Pick<Field, 'type'> & Pick<FunctionCode, 'name' | 'parameters' | 'returns'>
+>
 
 /** `@JSONField(name = "made_in", serialize = false)` */
 function ofFastjson(one: Marked): Mark[] {
@@ -66,22 +68,70 @@ function ofFastjson(one: Marked): Mark[] {
   ]
 }
 
-const isOfJackson = ({ name }: Mark) => name.startsWith('Json')
+/** JAXB has a property for each pair of a getter and a setter, and for what is annotated. */
+function isUnbound(one: Marked, { methods }: TypeCode): boolean {
+  const [, name] = /^(?:get|is)([A-Z]\w*)$/.exec(one.parameters?.length === 0 ? one.name! : '') ?? []
+  return name !== undefined && !methods.some((method) => method.name === `set${name}`)
+}
+
+/** What is written of it can't be told. */
+const isOpen = mark('JsonIdentityReference', {
+  name: 'alwaysAsId',
+  value: { is: 'constant', value: true },
+})
+
+/**
+ * `@XmlElementWrapper(name = "wheels") @XmlElement(name = "wheel") @XmlJavaTypeAdapter(WheelAdapter.class)`, where nothing
+ * but the name of a wrapper is written of it
+ */
+function ofJaxb(one: Marked, owner: TypeCode): Mark[] {
+  const said = one.marks.filter(({ name }) => name.startsWith('Xml'))
+  if (markOf(one, 'XmlTransient') || (said.length === 0 && isUnbound(one, owner))) return [mark('JsonIgnore')]
+  const isOfFields = /"FIELD"/.test(JSON.stringify(markOf(one, 'XmlAccessorType')?.args ?? ''))
+  const named = markOf(one, 'XmlElementWrapper') ?? markOf(one, 'XmlElement', 'XmlAttribute', 'XmlEnumValue')
+  const value = named?.name === 'XmlEnumValue' ? argumentOf(named) : namedArgument(named?.args ?? [], 'name')
+  const adapter = argumentOf(markOf(one, 'XmlJavaTypeAdapter'), 'value')
+  const type = one.returns ?? one.type
+  const typeName = type?.is === 'named' ? type.name : ''
+  const isOfItems = /(?:List|Set|Collection)$/.test(typeName)
+  return [
+    ...(isOfFields
+      ? [mark('JsonAutoDetect', { name: 'getterVisibility', value: { is: 'name', name: 'NONE' } })]
+      : []),
+    ...(value ? [mark('JsonProperty', { value })] : []),
+    ...(adapter
+      ? [mark('JsonSerialize', { name: isOfItems ? 'contentConverter' : 'converter', value: adapter })]
+      : []),
+    // How maps and mixed content come out isn't told.
+    ...(said.some(({ name }) => isMixed.test(name)) || (!adapter && typeName.endsWith('Map'))
+      ? [isOpen]
+      : []),
+  ]
+}
+const isMixed = /^Xml(?:Elements|ElementRefs?|Any\w+|Value|IDREF)$/
+
+/** Whatever another package is told in its own words, it doesn't heed these. */
+const isOfOthers = ({ name }: Mark) => /^(?:Json|Xml)/.test(name)
 
 /** What annotations of other packages would be in the words of Jackson; some of these know those of Jackson, too. */
-const dialects: Record<NonNullable<Habits['language']>, (one: Marked) => Mark[]> = {
+const dialects: Record<NonNullable<Habits['language']>, (one: Marked, owner: TypeCode) => Mark[]> = {
   fastjson: ofFastjson,
-  fastjson2: (one) => [...ofFastjson(one), ...one.marks.filter(isOfJackson)],
+  fastjson2: (one) => [...ofFastjson(one), ...one.marks.filter(({ name }) => name.startsWith('Json'))],
   gson: (one) =>
     (markOf(one, 'SerializedName')?.args ?? [])
       .filter(({ name }) => !name || name === 'value')
       .map(({ value }) => mark('JsonProperty', { value })),
+  jaxb: ofJaxb,
+  'jaxb-wrapping': (one, owner) => [
+    ...ofJaxb(one, owner),
+    ...(markOf(one, 'XmlElementWrapper') ? [isOpen] : []),
+  ],
 }
 
 const translated = (owner: TypeCode, language: NonNullable<Habits['language']>): TypeCode => {
   const told = <One extends { marks: Mark[] }>(one: One): One => ({
     ...one,
-    marks: [...one.marks.filter((mark) => !isOfJackson(mark)), ...dialects[language](one)],
+    marks: [...one.marks.filter((mark) => !isOfOthers(mark)), ...dialects[language](one, owner)],
   })
   return { ...told(owner), fields: owner.fields.map(told), methods: owner.methods.map(told) }
 }

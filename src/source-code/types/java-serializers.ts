@@ -41,8 +41,16 @@ export function writtenIn({ methods }: TypeCode): JsonObject {
   const all = [...callsIn(body)]
   // `super.serialize(…)` may write something else.
   if (all.some(({ name }) => name === 'serialize')) return {}
-  const calls = all.filter(({ name }) => /^write(?!Null$)/.test(name))
-  if (calls[0]?.name === 'writeStartObject') return objectIn(calls.slice(1))
+  return writtenBy(all.filter(({ name }) => /^write(?!Null$)/.test(name)))
+}
+
+type Written = readonly { name: string; args: readonly Argument[] }[]
+
+function writtenBy(calls: Written): JsonObject {
+  const first = calls[0]?.name
+  if (first === 'writeStartObject') return objectIn(calls.slice(1))
+  if (first === 'writeStartArray' && calls.at(-1)?.name === 'writeEndArray')
+    return { type: 'array', items: writtenBy(calls.slice(1, -1)) }
   const [only = {}, another] = new Set(
     calls.map(({ name }) => kindsWritten[name.slice('write'.length)] ?? {}),
   )
@@ -50,7 +58,7 @@ export function writtenIn({ methods }: TypeCode): JsonObject {
 }
 
 /** `json.writeStringField("id", …)`, `json.writeFieldName("id"); json.writeString(…)` */
-function objectIn(calls: readonly { name: string; args: readonly Argument[] }[]): JsonObject {
+function objectIn(calls: Written): JsonObject {
   const properties: Record<string, JsonObject> = {}
   let named: string | undefined
   for (const [at, { name, args }] of calls.entries()) {
@@ -70,9 +78,9 @@ function objectIn(calls: readonly { name: string; args: readonly Argument[] }[])
   return {}
 }
 
-/** `class ToText extends StdConverter<ShopName, String> { String convert(ShopName name) }` */
+/** `class ToText extends StdConverter<ShopName, String> { String convert(ShopName name) }`; JAXB has `marshal`. */
 function convertedIn({ methods }: TypeCode): JsonObject {
-  const type = methods.find(({ name }) => name === 'convert')?.returns
+  const type = methods.find(({ name }) => name === 'convert' || name === 'marshal')?.returns
   const name = type?.is === 'named' ? type.name : ''
   if (name === 'String' || name === 'UUID') return string
   return /^(?:Integer|Long|Double|BigDecimal)$/.test(name) ? number : name === 'Boolean' ? boolean : {}
@@ -85,6 +93,7 @@ export function serializerOf(of: TypeCode | Field): Writing | undefined {
     ['using', writtenIn],
     ['contentUsing', writtenIn],
     ['converter', convertedIn],
+    ['contentConverter', convertedIn],
   ] as const) {
     const said = namedArgument(args, name)
     const type = said?.is === 'type' ? said.type : undefined
@@ -96,14 +105,32 @@ export function serializerOf(of: TypeCode | Field): Writing | undefined {
       type,
       as,
       ...(/^ToString(?:Serializer|SerializerBase)$/.test(type.name) && { known: string }),
-      ...(name === 'contentUsing' && { each: around }),
+      ...(name.startsWith('content') && { each: around }),
     }
   }
   return undefined
 }
 /** Of the package that knows these types. */
 const writesAsUsual =
-  /^(?:LocalDate|LocalTime|LocalDateTime|Instant|ZonedDateTime|OffsetDateTime|Duration|UUID)Serializer$/
+  /^(?:LocalDate|LocalTime|LocalDateTime|Instant|ZonedDateTime|OffsetDateTime|Duration|UUID)(?:Des|S)erializer$/
+
+/** `Money.parse(json.getText())`: what a deserializer makes of a text may be anything. */
+function readIn({ methods }: TypeCode): JsonObject {
+  const calls = [...callsIn(methods.find(({ name }) => name === 'deserialize')?.body)]
+  const read = calls.filter(({ name }) => /^(?:get|readValue)/.test(name) && name !== 'getCodec')
+  return read.length > 0 && read.every(({ name }) => /^get(?:Text|ValueAsString)$/.test(name)) ? string : {}
+}
+
+/** `@JsonDeserialize(using = MoneyReader.class)`, where that isn't for texts, numbers or lists, which stay what they are */
+export function readerOf(field: Field): Writing | undefined {
+  const said = namedArgument(markOf(field, 'JsonDeserialize')?.args ?? [], 'using')
+  const isPlain = field.type?.is !== 'named' || staysSo.test(field.type.name)
+  return said?.is === 'type' && said.type.is === 'named' && !isPlain && !writesAsUsual.test(said.type.name)
+    ? { type: said.type, as: readIn }
+    : undefined
+}
+const staysSo =
+  /^(?:String|[Ll]ong|int|Integer|[Dd]ouble|[Ff]loat|[Ss]hort|[Bb]oolean|Big\w+|\w*(?:List|Set|Map|Collection)|\w+\[\])$/
 
 /** `@JsonSerialize(…)`, `@JsonFormat(pattern = "yyyy-MM-dd HH:mm")` */
 export function writtenAs(field: Field): Pick<Property, 'instead' | 'by'> {

@@ -31,6 +31,7 @@ import {
   namesIgnored,
   saidAbove,
   spellingOfBean,
+  takenAs,
   textsIn,
   writerOfBean,
   writtenOfBean,
@@ -38,7 +39,7 @@ import {
 import { mayBeNull, omitsOf } from './java-inclusion'
 import { saidElsewhere } from './java-mixins'
 import { javaPages, linked } from './java-pages'
-import { serializerOf, shapeOf, writtenAs } from './java-serializers'
+import { readerOf, serializerOf, shapeOf, writtenAs } from './java-serializers'
 import type { TypeRules } from './rules'
 
 const isText = (field: Field) =>
@@ -148,7 +149,7 @@ export const javaTypes: TypeRules = {
       'itself',
     ),
     ...each(
-      'List ArrayList Set HashSet Collection Iterable Flux Multi Flowable Stream Publisher SortedSet LinkedList LinkedHashSet TreeSet EnumSet Queue Deque Vector CopyOnWriteArrayList ImmutableList ImmutableSet ImmutableSortedSet ImmutableCollection',
+      'List ArrayList Set HashSet Collection Iterable Flux Multi Flowable Stream Publisher SortedSet LinkedList LinkedHashSet TreeSet EnumSet Queue Deque Vector CopyOnWriteArrayList AbstractList AbstractSet AbstractCollection ForwardingList ImmutableList ImmutableSet ImmutableSortedSet ImmutableCollection',
       'list',
     ),
     ...each(
@@ -206,6 +207,8 @@ export const javaTypes: TypeRules = {
       isTakenWhole:
         plain(namedArgument(markOf(field, 'JsonIgnoreProperties')?.args ?? [], 'allowSetters')) === true,
       ...writtenAs(field),
+      taken: takenAs(field, owner),
+      reader: readerOf(field),
       ...(held && held !== field.type && { held }),
       schema: {
         ...described(field.doc),

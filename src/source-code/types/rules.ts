@@ -121,7 +121,7 @@ export interface Habits {
   /** Java: what other classes say of types that have no annotations, by the names of these. */
   mixins?: ReadonlyMap<string, TypeCode> | undefined
   /** Java: the package that writes JSON, if it isn't Jackson. */
-  language?: 'fastjson' | 'fastjson2' | 'gson' | undefined
+  language?: 'fastjson' | 'fastjson2' | 'gson' | 'jaxb' | 'jaxb-wrapping' | undefined
   /** Java: the views that an answer shows; what belongs to none of them is left out. */
   views?: ReadonlySet<string> | undefined
   /** Java: Jackson knows the names of parameters, as Spring Boot has it set up. */
@@ -148,6 +148,10 @@ export interface Property {
   /** The method of its type that gives what is written. */
   method?: string
   by?: Writing
+  /** Requests bring it as another type than answers. */
+  taken?: Type | undefined
+  /** A class reads it from requests in its own way. */
+  reader?: Writing | undefined
   /** The type of the field behind a getter, where the getter's own type is unknown. */
   held?: Type
   /** What else is said of it: limits, a description, its format. */

@@ -36,7 +36,7 @@ import { anything, isAnything, markOf, respelled, someFields, someObject } from 
 import { isNullAtFirst, isReference } from './csharp-references'
 import { isFetched } from './fetched-rows'
 import { askedIn, givenIn, groupsIn, sentFor, withGiven, withGroups, withSent } from './given'
-import { holdsUnknown, isEmpty } from './left-open'
+import { holdsUnknown, isEmpty, saysOnlyObject } from './left-open'
 import { bringsNoFields, inheritedBy } from './python'
 import type { Habits, Property, Writing } from './rules'
 import { typeRules } from './type-rules'
@@ -71,6 +71,10 @@ const stepsOfType = 5000
 
 /** What requests have to bring of types, by their references; undefined where that is nothing more. */
 type Known = Map<string, JsonObject | undefined>
+
+/** Java writes what can merely be gone through as an object. */
+const isCollection = (type: Type) =>
+  type.is === 'named' && /(?:List|Set|Collection|Queue|Deque)$/.test(type.name)
 
 /** Writes JSON Schemas of types and values. Types with a name become components, each once. */
 export class Schemas {
@@ -692,14 +696,15 @@ export class Schemas {
     const spelling = this.#spelling(meaning)
     const whole = typeRules[module.language].below?.(code, this.#codesAbove(meaning)) ?? code
     const own = this.#object(whole, (type) => ({ type, module, bound }), module.language, depth, spelling)
-    // `class Answer extends HashMap<String, Object>` is written as a map, whatever else it has, and in C# also a list.
+    // `class Answer extends HashMap<String, Object>` is written as a map, whatever else it has, and so is a list.
     const isCsharp = module.language === 'csharp' && !markOf(code, 'JsonObject', 'DataContract')
     // `type Day struct{ time.Time }` writes itself as that does.
     const lent = module.language === 'go' && inherited.find(({ type, properties }) => type && !properties)
     if (lent) return lent
     const map = inherited.find((one) => one.additionalProperties !== undefined)
     if (map && (module.language === 'java' || isCsharp)) return map
-    const all = isCsharp && inherited.find((one) => one.type === 'array')
+    const isList = isCsharp || (module.language === 'java' && code.bases.some(isCollection))
+    const all = isList && inherited.find((one) => one.type === 'array')
     if (all) return all
     const hasFields = isRecord(own.properties) && Object.keys(own.properties).length > 0
     const hidden = typeRules[module.language].hides?.(code, spelling) ?? []
@@ -796,17 +801,19 @@ export class Schemas {
       if (language === 'python' && !typed && !shape && !isOwnField(field)) continue
       // What a field of its own kind takes is written in its code alone.
       const isOpen = language === 'python' && !typed && !shape && !isSerializer(field)
-      const shown =
+      const own =
         property.instead ??
         (property.method === undefined ? undefined : this.#givenBy(property.method, owner, at, field)) ??
-        this.#writtenIn(property.by, at, field.type?.is === 'nullable') ??
+        this.#writtenIn(property.by, at, field.type?.is === 'nullable')
+      const shown =
+        own ??
         (typed
           ? this.#writtenAs(property.choices, typed, depth)
           : isOpen
             ? {}
             : this.ofValue(value, depth + 1))
       const isOpenType = isEmpty(shown) && !isAnything(shown)
-      const held = property.held && isOpenType ? this.ofType(at(property.held), depth + 1) : shown
+      const held = property.held && isOpenType && !own ? this.ofType(at(property.held), depth + 1) : shown
       const said = property.without?.length ? this.#part(typed, held, property.without, depth) : held
       // What is written as a text has no members.
       const flatOne = property.isFlat ? this.resolved(said) : { type: 'string' }
@@ -824,7 +831,11 @@ export class Schemas {
       const bare = omits === 'nothing' ? full : withoutNull(full)
       // Whoever has nothing to send leaves it out.
       const isOnlyAnswered = property.isNullable === 'answered' && bare === full && full !== whole
-      const taken = property.isTakenWhole ? limited(held, property.schema) : whole
+      const read =
+        language === 'java' && !(own && !isEmpty(own))
+          ? this.#read(property, field, at, whole, depth)
+          : undefined
+      const taken = read || property.isTakenWhole ? limited(read ?? held, property.schema) : whole
       const sent = property.isUnchecked && typed && !this.#isStored(typed) ? this.#unchecked(taken) : taken
       properties[name] = isOnlyAnswered || sent !== whole ? withSent(bare, sent) : bare
       const isLeftOut =
@@ -853,6 +864,20 @@ export class Schemas {
     }
     if (flat.length === 0) return own
     return { ...joined([own, ...flat]), ...(more !== undefined && { additionalProperties: more }) }
+  }
+
+  /** What requests bring of a property, where its class says more of that than of answers. */
+  #read(
+    { reader, taken }: Property,
+    field: Field,
+    at: (type: Type) => Typed,
+    written: JsonObject,
+    depth: number,
+  ) {
+    const type = taken ?? (isEmpty(written) ? field.type : undefined)
+    const read = this.#writtenIn(reader, at) ?? (type && this.ofType(at(type), depth + 1))
+    // `setNotes(Notes notes)`, where that is a map of the program's own
+    return read && saysOnlyObject(read) && isRecord(written.additionalProperties) ? undefined : read
   }
 
   /** The same, as a request may bring it where its fields aren't checked. */
@@ -1173,7 +1198,7 @@ export class Schemas {
       /^(?:properties|\$ref|items|anyOf|oneOf|allOf|enum)$/m.test(Object.keys(input.schema).join('\n'))
     ) {
       const { properties } = input.schema
-      if (!input.takesMore || !isRecord(properties)) return { ...input.schema }
+      if (!input.takesMore || input.isWhole || !isRecord(properties)) return { ...input.schema }
       const more = [...input.members].filter(([name]) => !Object.hasOwn(properties, name))
       const read = more.map(([name, one]): [string, JsonObject] => [name, this.ofInput(one, depth + 1)])
       return {

@@ -20,6 +20,7 @@ interface Chained {
   /** A rule names the address for that. */
   isNamed: boolean
   isStateless: boolean
+  isUntold?: boolean
 }
 
 /** Samples beside a program show how to build on it. */
@@ -53,6 +54,7 @@ export function chainedAt(reading: Reading): Chained {
     isOpened: found.at(-1)?.isOpened ?? false,
     isNamed: found.at(-1)?.isNamed ?? false,
     isStateless: found.length > 0 && found.every((one) => one.isStateless),
+    isUntold: found.some((one) => one.isUntold),
   }
 }
 
@@ -76,6 +78,7 @@ function takenBy(reading: Reading, some: readonly Chain[]): Chained {
     isOpened: does === 'passes' && decisions.some(({ isNarrow }) => isNarrow),
     isNamed: does === 'passes' && decisions.some(({ isNamed }) => isNamed),
     isStateless: chains.length > 0 && chains.every((one) => one.isStateless),
+    isUntold: chains.some((one) => one.isUntold),
   }
 }
 

@@ -126,7 +126,7 @@ function guardOfPackage({ tracer }: Call, value: Value | undefined): Partial<Int
   const [asking] = one.args ?? []
   return asking?.is === 'function' ? { filter: asking } : undefined
 }
-const speaksOfUsers = /auth(?!or(?!i[sz]))|sso|log_?in|token|permission|secur|jwt|\bSa[A-Z]/i
+export const speaksOfUsers = /auth(?!or(?!i[sz]))|sso|log_?in|token|permission|secur|jwt|\bSa[A-Z]/i
 
 /** Whether one is there that says for which addresses Sa-Token asks for a sign-in. */
 export const saTokenTold = new Noted<true>()

@@ -21,6 +21,7 @@ import { beanPlace } from './jaxrs-beans'
 import { usualOfJaxrs } from './jaxrs-json'
 import { hasServletAt, notePlace, rootPaths } from './jaxrs-places'
 import { guardOfResource } from './jaxrs-sign-in'
+import { isHiddenBy, type Root } from './jersey-matching'
 import { laterValues } from './later-values'
 import { asksForSignIn, opensToAll } from './marks'
 import { requestParts } from './request-parts'
@@ -56,6 +57,7 @@ function readAll(tracer: Tracing, named: readonly Module[]): void {
   readWebFilters(tracer)
   readSecurityFiles(tracer)
   const prefixOf = rootPaths(tracer, modules)
+  const found: { router: Router; start: string; root: Root }[] = []
   for (const module of modules) {
     const marks = new Marks(tracer, module)
     for (const { code: written } of module.types.values()) {
@@ -77,9 +79,16 @@ function readAll(tracer: Tracing, named: readonly Module[]): void {
       router.prefix = start || (promised?.base ?? '')
       const before = bean ?? placeInContainer(code)
       const own = (code.sort === 'interface' ? keeping(tracer, code, marks) : undefined) ?? { code, module }
-      for (const start of marks.paths(path, 'value'))
-        addResource(tracer, router, joinPaths(before, start), own.code, own.module, [])
+      for (const one of marks.paths(path, 'value')) {
+        const start = joinPaths(before, one)
+        found.push({ router, start, root: { ...own, path: joinPaths(router.prefix, start) } })
+      }
     }
+  }
+  const roots = found.map(({ root }) => root)
+  for (const { router, start, root } of found) {
+    const isHidden = isHiddenBy(tracer, roots, root)
+    addResource(tracer, { router, isHidden }, start, root.code, root.module, [])
   }
 }
 
@@ -162,7 +171,7 @@ const isMarkedBelow = ({ program }: Tracing, { name }: TypeCode): boolean =>
 
 function addResource(
   tracer: Tracing,
-  router: Router,
+  to: { router: Router; isHidden(path: string): boolean },
   start: string,
   type: TypeCode,
   module: Module,
@@ -175,7 +184,8 @@ function addResource(
     const path = joinPaths(start, marks.paths(marks.find(code, 'Path'), 'value')[0] ?? '')
     const verb = code.marks.find(({ name }) => verbs.has(name))
     if (verb) {
-      router.add({
+      if (to.isHidden(joinPaths(to.router.prefix, path))) continue
+      to.router.add({
         is: 'route',
         route: {
           method: verb.name,
@@ -192,7 +202,7 @@ function addResource(
     } else if (marks.find(code, 'Path') && code.returns) {
       // A path without a verb leads on to another resource.
       const next = nextOf(tracer, method, code.returns)
-      if (next) addResource(tracer, router, path, next.code, next.module, [...within, type])
+      if (next) addResource(tracer, to, path, next.code, next.module, [...within, type])
     }
   }
 }

@@ -19,6 +19,8 @@ export interface Usual {
   omits?: Omits | undefined
   /** Dates are numbers. */
   isCounting?: boolean
+  /** It isn't Jackson, and nobody tells it anything. */
+  language?: Habits['language']
 }
 
 /** The program makes a mapper itself: what frameworks and settings tell theirs doesn't hold for that. */
@@ -204,9 +206,30 @@ const toldOf = onceAround((tracer, file) => {
   }
 })
 
+/** What another package than Jackson writes, whatever a mapper of the program is told. */
+const untold = ({ language }: Usual): ReturnType<typeof toldOf> => ({
+  habits: { ...plainHabits, language },
+  areDatesNumbers: false,
+  numbers: {},
+  registered: {},
+})
+const plainHabits: Habits = {
+  spelling: undefined,
+  omits: undefined,
+  choices: undefined,
+  mixins: undefined,
+  hasAllFields: false,
+  hasOnlyFields: false,
+}
+
 /** Notes how the JSON of a file is written. */
 export function noteJson(tracer: Tracing, file: string, usual: Usual = {}): void {
-  const { habits, areDatesNumbers = usual.isCounting, numbers, registered } = toldOf(tracer, file)
+  const {
+    habits,
+    areDatesNumbers = usual.isCounting,
+    numbers,
+    registered,
+  } = usual.language ? untold(usual) : toldOf(tracer, file)
   Object.assign(schemasOf(tracer).habits, habits, {
     omits: habits.omits ?? usual.omits,
     instead: { ...(areDatesNumbers && numbers), ...registered },

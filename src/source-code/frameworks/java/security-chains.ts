@@ -26,6 +26,8 @@ export interface Chain {
   ways: SignIn[]
   /** Filters that the program has put into it. */
   filters: Located<'function'>[]
+  /** A filter of a package looks who asks, too: what that wants isn't told. */
+  isUntold?: true
   /** It keeps no sessions: whoever has signed in shows it again each time. */
   isStateless?: true
   /** Settings say whether it is there. */

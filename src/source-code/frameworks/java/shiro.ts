@@ -4,7 +4,7 @@ import { once } from '../../program/once'
 import { membersOf, oneOf, outside, plainTextOf, type Value } from '../../program/values'
 import { signInBy } from '../../sign-in/sign-ins'
 import { isTestFile } from '../../test-files'
-import { classOf } from '../marks'
+import { classOf, methodNamed } from '../marks'
 import type { Reading } from '../routes'
 import { credentialsIn, sourceWithNames } from './credentials'
 import { metAt, notePlaced } from './filter-outcomes'
@@ -71,15 +71,15 @@ const filtersNamed = once((tracer: Tracing): ReadonlyMap<string, Value> => {
 /** What a filter of the program does; one that leaves it to a package asks for what it reads. */
 function guardOfOwn(reading: Reading, filter: Value, usual: SignIn): Guard {
   const { tracer, route } = reading
-  const method = refusingMethod({ tracer }, filter, /^(?:doFilter|isAccessAllowed$|onAccessDenied$)/)
-  if (method) return metAt(reading, method, usual)
   const type = classOf(tracer, filter)
-  const isGuard = type?.code.bases.some((base) => base.is === 'named' && /Auth\w*Filter$/.test(base.name))
-  if (!type || !isGuard) return { does: 'unknown' }
-  return {
-    does: 'asks',
-    by: credentialsIn(tracer, route.module.path, sourceWithNames(tracer, type.module)) ?? usual,
-  }
+  if (!type) return { does: 'unknown' }
+  // What `executeLogin()` of the package signs in with is made there.
+  const { module } = methodNamed(tracer, type, 'createToken')?.scope ?? type
+  const by = credentialsIn(tracer, route.module.path, sourceWithNames(tracer, module)) ?? usual
+  const method = refusingMethod({ tracer }, filter, /^(?:doFilter|isAccessAllowed$|onAccessDenied$)/)
+  if (method) return metAt(reading, method, by)
+  const isGuard = type.code.bases.some((base) => base.is === 'named' && /Auth\w*Filter$/.test(base.name))
+  return isGuard ? { does: 'asks', by } : { does: 'unknown' }
 }
 
 const asksNobody = /^(?:anon|ssl|port|noSessionCreation|invalidRequest|logout|cors|ip)$/

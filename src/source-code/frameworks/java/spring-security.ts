@@ -17,7 +17,7 @@ import { each } from '../../types/basics'
 import { classOf, type Marked, Marks, methodOf } from '../marks'
 import { letsPass } from './access-expressions'
 import { credentialsIn, sourceWithNames } from './credentials'
-import { refusingMethod, sourceOf } from './guards'
+import { refusingMethod, sourceOf, speaksOfUsers } from './guards'
 import { noteMethodSecurity } from './marked-access'
 import { goTogether } from './modules'
 import { allHold, type Perhaps, someHold } from './perhaps'
@@ -440,13 +440,26 @@ function readBy(tracer: Tracing, filter: Value | undefined): SignIn | undefined 
 const headerFilter = 'RequestHeaderAuthenticationFilter'
 const headerNamed = ({ data }: Located<'outside'>): string => (data as { name: string }).name
 
+/** `addFilterBefore(serviceAuthFilter, …)`, where that comes from a package beside Spring */
+function isUnseenGuard({ args, module }: Call): boolean {
+  const one = oneOf(args[0])
+  const typed = one.is === 'instance' ? one.typed : undefined
+  const name = one.is === 'outside' ? one.path : typed?.type.is === 'named' ? typed.type.name : ''
+  const from = (typed?.module ?? module).code.imports.find(({ local }) => local === name)?.from
+  return from !== undefined && !/^org\.(?:springframework|keycloak)\b/.test(from) && speaksOfUsers.test(name)
+}
+
 /** A filter of the project's own may look for credentials, and refuse requests by itself. */
 const addFilter = note((chain, call) => {
   const { tracer, module, line, args } = call
   // Settings may ask for a second factor.
   if (!tracer.isCertain) return
-  const isBearer = /jwt|bearer/i.test(tracer.program.excerpt(module.path, line, line))
+  // The second argument only says where it stands.
+  const isBearer = /\baddFilter\w*\([^,]*(?:jwt|bearer)/i.test(
+    tracer.program.excerpt(module.path, line, line),
+  )
   const by = readBy(tracer, args[0]) ?? (isBearer ? signInBy('bearerAuth') : undefined)
+  if (!by && isUnseenGuard(call)) chain.isUntold = true
   if (by && !chain.ways.some(({ name }) => name === by.name)) chain.ways.push(by)
   // Spring Boot puts a component before all addresses, too.
   const isComponent = classOf(tracer, args[0])?.code.marks.some(({ name }) =>

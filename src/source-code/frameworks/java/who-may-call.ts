@@ -34,12 +34,17 @@ export function noteSecurity(reading: Reading, marked = guardOfMarks(reading)): 
     guards: before,
     isOpened,
     isStateless,
+    isUntold,
   } = marked?.does === 'answers' ? opened : guardsBefore(reading)
   const guards = [...before, ...(marked && marked.does !== 'answers' ? [marked] : []), ...resolvedAt(reading)]
   const isAsked = guards.some(({ does }) => does === 'asks')
   // `mine(@Nullable Principal who)` says itself that there may be nobody.
   const handler = isAsked || marked?.does === 'asks some' ? undefined : guardOfHandler(reading)
   contract.isOpen = isOpened
+  if (isUntold) {
+    contract.guards.push(unknown)
+    return
+  }
   // Nobody knows what such a handler does with a stranger; what is said of its address tells more.
   const isLeft = handler?.does === 'unknown' && guards.every(({ does }) => does === 'passes')
   if (isLeft && (isOpened || signsInThere.test(reading.path))) return
@@ -69,6 +74,8 @@ interface Before {
   isOpened: boolean
   /** It keeps no sessions there. */
   isStateless?: boolean
+  /** Something out of sight looks who asks, whatever the rest says. */
+  isUntold?: boolean
 }
 
 const opened: Before = { guards: [], isOpened: true }
@@ -82,6 +89,7 @@ function guardsBefore(reading: Reading): Before {
   const chained = chainedAt(reading)
   const rules = [guardOfServer(reading, asked), guardOfShiro(reading, asked)].flatMap((one) => one ?? [])
   const met = [...chained.met, ...filteredAt(reading), ...interceptedAt(reading), ...advisedAt(reading)]
+  if (chained.isUntold) return { guards: [], isOpened: false, isUntold: true }
   // A rule that names an address and opens it means it, unless a filter looks for just such addresses.
   if (chained.isOpened)
     return {

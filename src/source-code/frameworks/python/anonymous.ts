@@ -26,6 +26,7 @@ import {
   isEmpty,
   isMissed,
   isMissing,
+  mayMiss,
   missing,
   type Names,
   native,
@@ -43,6 +44,7 @@ import { beside, type Chain, handlers, type Outcomes, waysThrough } from '../../
 import { refusal } from '../../sign-in/refusing'
 import { signInBy, signInIn } from '../../sign-in/sign-ins'
 import { sourceOf } from '../handler-code'
+import { classOf } from '../marks'
 import { statusNamed } from '../status'
 import { foreignBases } from './django-classes'
 import { type Scheme, schemeOf } from './fastapi-schemes'
@@ -142,6 +144,25 @@ const isAboutOthers = ({ how, way }: Outcomes[number]): boolean =>
   !way.isShown &&
   !way.isUnsure &&
   !isOfPermission(way)
+
+/**
+ * The same for a rule, which says yes or no: `has_object_permission(request, view, order)`.
+ * @param about what the answer hangs on besides
+ */
+export const ruleOf = (tracer: Tracing, one: Located<'function'>, given: Facts, about: string): Guard =>
+  keptFor(
+    tracer,
+    one,
+    `rule ${about}`,
+    () => waysOf(tracer, one, (way) => requestFor(way, given, saysYes)),
+    (ways) => judgeMiddleware(tracer, python, ways),
+  )
+
+const saysYes: Answers = (way, value) => {
+  // `return abilities.get('change')`: what was found without a user may still be a yes.
+  const isOfWho = value === unknown && way.missedAfter !== undefined
+  return way.decide(isOfWho ? mayMiss : value) ? new End('passed') : new End('refused', '403')
+}
 
 const keyOf = (given: Facts): string =>
   [...given].map(([name, fact]) => `${name} ${typeof fact === 'string' ? fact : JSON.stringify(fact)}`).join()
@@ -426,6 +447,8 @@ export const python: Language = {
   kept(way, path) {
     // `return self.get_response(request) if self.get_response else None`
     if (path === 'get_response') return native(() => passOn(way))
+    // What a column holds may be nothing.
+    if (path === 'field') return unknown
     const [, name] = ofPackage.exec(path) ?? []
     return name || /(?:^|\.)request$/.test(path) ? keptAs(way, name ?? 'request') : undefined
   },
@@ -566,6 +589,12 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
       if (args.length > 1 || !way.isPrepared) return way.look('query', textIn(first)!)
       way.miss()
       throw new Thrown(errorOf('KeyError', []))
+    // `max(role_of(user), order.role_of_all)`: what else there is may be more than nothing.
+    case 'max':
+    case 'min': {
+      const all = first.is === 'list' ? first.items : args
+      return all.length > 0 && all.every(isEmpty) ? all[0] : unknown
+    }
     // `if not all(answers): raise Forbidden`
     case 'all':
     case 'any': {
@@ -579,6 +608,9 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
     case 'getattr':
     case 'hasattr': {
       const found = textIn(second) === undefined ? unknown : way.member(first, textIn(second)!)
+      const isUnseen =
+        found.is === 'started' && found.value.is === 'outside' && found.value.self !== undefined
+      if (name === 'hasattr' && isUnseen && isAllKnown(way, first)) return plain(false)
       const isNone = isMissing(found) || (isView(first) && found.is === 'plain' && found.value === undefined)
       return isNone && args[2] ? args[2] : found
     }
@@ -646,6 +678,13 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
   // `has_group(user, groups)`
   if (args.some(isVisitor)) return missing
   return responseOf(path, args) ?? (servesAll.test(path) && !args.some(isMissing) ? unknown : undefined)
+}
+
+/** One of a model that builds on nothing but the framework: what can't be found there isn't there. */
+function isAllKnown({ tracer }: Way, one: Thing): boolean {
+  const type = one.is === 'started' && one.value.is === 'instance' ? classOf(tracer, one.value) : undefined
+  const bases = type ? foreignBases(tracer, type) : []
+  return bases.length > 0 && bases.every((base) => /^django\.db\.models\.(?:base\.)?Model$/.test(base))
 }
 
 /** `re.compile(r'^/static/').match(request.path)`, where both are known */

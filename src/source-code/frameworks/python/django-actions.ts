@@ -3,7 +3,7 @@ import { type JsonObject, recordOf } from '../../../base/record'
 import { documentedView } from '../../libraries/python-spectacular'
 import { formType } from '../../program/contract'
 import { Noted } from '../../program/once'
-import { itemsOf, type Located, oneOf, outside, plainTextOf, unknown, type Value } from '../../program/values'
+import { type Located, oneOf, outside, plainTextOf, unknown, type Value } from '../../program/values'
 import { integer } from '../../types/basics'
 import { askedIn } from '../../types/given'
 import { isEmpty } from '../../types/left-open'
@@ -16,7 +16,7 @@ import { methodNamed } from '../marks'
 import { replyToErrors } from '../replies'
 import type { Reading } from '../routes'
 import { noteAround } from './anonymous'
-import { attribute, basesOf, typeOf, type View, viewAt } from './django-classes'
+import { attribute, basesOf, foundBy, typeOf, type View, viewAt } from './django-classes'
 import { ownKey } from './django-data'
 import { isFiltering, noteFilters } from './django-filters'
 import { answerAsUsual } from './django-page-views'
@@ -152,9 +152,7 @@ function keyOf(reading: Reading, view: View): JsonObject | undefined {
   const { tracer, contract } = reading
   const schemas = schemasOf(tracer)
   const name = plainTextOf(attribute(tracer, view, 'lookup_field')) ?? 'pk'
-  const asked = methodNamed(tracer, view, 'get_queryset')
-  const things = () => asked && tracer.call({ ...asked, self: viewAt(contract, view, '') }, [], view.module)
-  const thing = itemsOf(attribute(tracer, view, 'queryset'))[0] ?? itemsOf(things())[0]
+  const thing = foundBy(tracer, contract, view)
   const meaning = thing?.is === 'instance' ? tracer.meanings.of(thing.typed) : undefined
   if (name === 'pk' && meaning?.is === 'defined') return ownKey(tracer, meaning) ?? integer
   const serializer = thing?.is === 'instance' ? schemas.ofValue(thing) : serializerOf(reading, view, '')

@@ -7,10 +7,12 @@ import {
   type Located,
   type Module,
   object,
+  oneOf,
   sure,
   textOf,
   type Value,
 } from '../../program/values'
+import { methodNamed } from '../marks'
 
 // The classes of a program, and what each says of itself.
 
@@ -50,6 +52,30 @@ export const viewAt = ({ method }: Contract, view: View, action: string): Locate
   ]) as Located<'object'>),
   type: { type: { is: 'named', name: view.code.name, of: [] }, module: view.module },
 })
+
+/** One of the things that a view is about. */
+export function foundBy(tracer: Tracing, contract: Contract, view: View): Value | undefined {
+  const asked = methodNamed(tracer, view, 'get_queryset')
+  const things = () => asked && tracer.call({ ...asked, self: viewAt(contract, view, '') }, [], view.module)
+  return itemsOf(attribute(tracer, view, 'queryset'))[0] ?? itemsOf(things())[0] ?? namedIn(tracer, view)
+}
+
+/** `queryset = Order.objects.live()`, where a manager can't be read that has this */
+function namedIn(tracer: Tracing, { code, module }: Pick<View, 'code' | 'module'>): Value | undefined {
+  let one = code.fields.find(({ name }) => name === 'queryset')?.value
+  while (one?.is === 'call' || (one?.is === 'member' && one.name !== 'objects'))
+    one = one.is === 'call' ? one.to : one.of
+  if (one?.is === 'member') {
+    const model = oneOf(tracer.evaluate(one.of, module.scope))
+    return model.is === 'type' ? thingOf(model) : undefined
+  }
+  for (const type of code.bases) {
+    const above = tracer.meanings.of({ type, module })
+    const found = above.is === 'defined' && above.code !== code ? namedIn(tracer, above) : undefined
+    if (found) return found
+  }
+  return undefined
+}
 
 /** Those of a class, and of the classes of the project that it builds on. */
 export function marksAbove(

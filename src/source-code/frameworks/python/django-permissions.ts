@@ -12,8 +12,10 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
+import { started } from '../../sign-in/anonymous/things'
 import { allMethods } from '../marks'
-import { foreignBases } from './django-classes'
+import { type Fact, ruleOf } from './anonymous'
+import { foreignBases, nameOf, thingOf, typeOf } from './django-classes'
 
 // Programs have rules of their own for who may ask: `class ReadForAll(BasePermission)`. They are asked about an anonymous request.
 
@@ -49,17 +51,31 @@ export const hasAttribute: Native = ({ args: [view = unknown, said], tracer, mod
 /** Rules of the framework that ask the same of each single thing as of all. */
 const sameForAll = /\.(?:BasePermission|IsAuthenticated\w*|IsAdminUser|AllowAny|DjangoModelPermissions\w*)$/
 
+/** Whom of those that haven't signed in a rule lets in; `to some`: what they ask for decides, such as a public order. */
+export type Letting = 'all' | 'to some' | 'perhaps' | undefined
+
+/** Of rules that all have to hold, the strictest counts. */
+export const strictest = (all: readonly Letting[]): Letting =>
+  all.includes(undefined)
+    ? undefined
+    : ((['perhaps', 'to some'] as const).find((one) => all.includes(one)) ?? 'all')
+
+/** Of rules of which one is enough, the mildest does. */
+export const mildest = (all: readonly Letting[]): Letting =>
+  (['all', 'perhaps', 'to some'] as const).find((one) => all.includes(one))
+
 /**
  * Whether a rule surely lets anonymous requests pass: to the whole view, or perhaps not to every object.
  * @param view the one that it is asked about
+ * @param thing what that finds, if it finds one
  */
 export function letsAnonymousIn(
   tracer: Tracing,
   rule: Value,
   method: string,
-  isAboutOne: boolean,
   view: Value = unknown,
-): 'all' | 'some' | undefined {
+  thing?: Value,
+): Letting {
   if (rule.is !== 'type') return undefined
   const request = object([
     ['method', sure(method)],
@@ -67,21 +83,42 @@ export function letsAnonymousIn(
   ])
   const methods = allMethods(tracer, rule)
   const named = (name: string) => methods.find(({ code }) => code.name === name)
-  const asked = (own: Located<'function'> | undefined): 'all' | 'some' | undefined => {
+  const asked = (own: Located<'function'> | undefined): Letting => {
     if (!own) return undefined
     const { value, names } = surely(tracer, own, [request, view])
     const isSure = value?.is === 'constant' && value.isSure === true
     // A rule that doesn't look at the request treats anonymous ones like all others.
-    if (!isSure) return looksAtRequest(tracer, own) ? undefined : 'some'
+    if (!isSure) return looksAtRequest(tracer, own) ? undefined : 'perhaps'
     if (value.value !== true) return undefined
     // A permission that looks something up may not hold for all requests.
-    return names.size > own.code.parameters.length ? 'some' : 'all'
+    return names.size > own.code.parameters.length ? 'perhaps' : 'all'
   }
   const first = asked(named('has_permission'))
-  const then = isAboutOne ? named('has_object_permission') : undefined
-  if (first === 'all' && then) return asked(then) ?? 'some'
-  const isMore = isAboutOne && foreignBases(tracer, rule).some((name) => !sameForAll.test(name))
-  return first && isMore ? 'some' : first
+  const then = thing && named('has_object_permission')
+  if (first === 'all' && then) return saysOfThing(tracer, { ...then, self: thingOf(rule) }, view, thing)
+  const isMore = thing && foreignBases(tracer, rule).some((name) => !sameForAll.test(name))
+  return first && isMore ? 'perhaps' : first
+}
+
+/** `order.is_public or order.owner == request.user` */
+function saysOfThing(tracer: Tracing, rule: Located<'function'>, view: Value, thing: Value): Letting {
+  const given = ['request' as const, started(view, true), started(thing, true)]
+  const facts = rule.code.parameters.flatMap(({ name }, at): [string, Fact][] =>
+    given[at] ? [[name, given[at]]] : [],
+  )
+  const about =
+    view.is === 'object' ? `${nameOf(typeOf(tracer, view))} ${textOf(view.members.get('action'))}` : ''
+  const { does } = ruleOf(tracer, rule, new Map(facts), about)
+  // `order.may_be_seen_by(request.user)`, where nothing is known of the order
+  const isUntold = thing === unknown && (does === 'asks some' || asksThing(tracer, rule))
+  if (does === 'unknown' || isUntold) return 'perhaps'
+  return does === 'passes' ? 'all' : does === 'asks' ? undefined : 'to some'
+}
+
+function asksThing({ program }: Tracing, { code, scope }: Located<'function'>): boolean {
+  const name = code.parameters[2]?.name ?? 'obj'
+  const source = program.excerpt(scope.module.path, code.line, code.lastLine)
+  return new RegExp(`\\b${name}(?:\\.\\w+)+\\([^)]*\\buser\\b`).test(source)
 }
 
 function looksAtRequest({ program }: Tracing, { code, scope }: Located<'function'>): boolean {

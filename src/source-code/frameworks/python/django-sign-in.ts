@@ -27,6 +27,7 @@ import {
   attribute,
   basesOf,
   foreignBases,
+  foundBy,
   marksAbove,
   nameOf,
   namesIn,
@@ -37,7 +38,7 @@ import {
 } from './django-classes'
 import { checksPageToken, wantPageToken } from './django-forgery'
 import { beforeView } from './django-middleware'
-import { chosenRules, letsAnonymousIn } from './django-permissions'
+import { chosenRules, type Letting, letsAnonymousIn, mildest, strictest } from './django-permissions'
 import { pageMethods } from './django-ready'
 import { settingNamed, settingsOf } from './django-settings'
 import { failsAnonymous } from './django-tests'
@@ -167,23 +168,27 @@ function readRules(
     contract.gaps.add('auth-unknown')
   // What is asked here can't be told.
   const isJoined = names.length > 0 && !permissions
-  const lets = (rule: Value) => {
+  // Those that make or list things have none to ask about.
+  const isAboutOne = route.path.includes('<') && !/^(?:list|create)$/.test(action)
+  const thing = isAboutOne ? ((view && foundBy(tracer, contract, view)) ?? unknown) : undefined
+  const lets = (rule: Value): Letting => {
     const name = nameOf(rule)
     const opens =
       /AllowAny/.test(name) || (contract.method === 'GET' && /(?:Or(?:Anon)?|^)ReadOnly$/.test(name))
     if (opens && !asksItself(tracer, rule)) return 'all'
     const about = view ? viewAt(contract, view, action) : object([])
-    return letsAnonymousIn(tracer, rule, contract.method, route.path.includes('<'), about)
+    return letsAnonymousIn(tracer, rule, contract.method, about, thing)
   }
   // All of them have to let a request in. Of alternatives, `IsOwner | IsShared`, either may be what counts.
   const letting = asked.map((rule) => {
-    const ways = allOf(rule).map((way) => apart(way).map((one) => (nameOf(one) ? lets(one) : 'some')))
+    const ways = allOf(rule)
     if (ways.length === 1) return lets(rule)
-    if (ways.some((way) => way.every((one) => one === 'all'))) return 'all'
-    return ways.some((way) => way.every(Boolean)) ? 'some' : undefined
+    return mildest(
+      ways.map((way) => strictest(apart(way).map((one) => (nameOf(one) ? lets(one) : 'perhaps')))),
+    )
   })
   const isOpen = !permissions || letting.every(Boolean)
-  if (isJoined || letting.includes('some')) contract.gaps.add('auth-unknown')
+  if (isJoined || letting.includes('perhaps')) contract.gaps.add('auth-unknown')
   // `permission_classes = []` says it, too, for a view or for all; so do settings that don't speak of it.
   const isSilent = isRest && !isToldElsewhere && !said && !usual && speaksOfNone(settingsOf(tracer))
   const givesNoUser = letting.length === 0 && (isSilent || oneOf(said ?? usual).is === 'list')
@@ -196,6 +201,13 @@ function readRules(
   const isRefused = meeting.includes('refuses')
   if (isOpen && !isRefused && (meeting.includes(undefined) || (isRest && asking && !isListed(asking))))
     contract.gaps.add('auth-unknown')
+  // `order.is_public or order.owner == request.user`
+  if (isOpen && !isRefused && strictest(letting) === 'to some') {
+    const [by, ...or] = waysToShow()
+    const isTold = by && !contract.gaps.has('auth-unknown')
+    contract.guards.push(isTold ? { does: 'asks some', by, or } : { does: 'unknown' })
+    return
+  }
   contract.isOpen = isOpen && !isRefused && (letting.length > 0 || givesNoUser)
   if (isOpen && (!isRest || contract.isOpen) && !contract.gaps.has('auth-unknown')) {
     const self = view && { self: thingOf(view) }
@@ -253,7 +265,7 @@ function signInBy(tracer: Tracing, way: Value): SignIn | undefined {
   if (sendsBearer(tracer, way)) return bearer
   // `Authorization: JWT …`, or wherever a class of the program's own looks for it
   if (/JSONWebToken/.test(names)) return signInOfClass(tracer, way) ?? token
-  if (/JWT|Bearer|OAuth2/.test(names)) return wordOfToken(tracer, names)
+  if (/JWT|Bearer|OAuth2|OIDC|ResourceServer/.test(names)) return wordOfToken(tracer, names)
   if (/TokenAuthentication/.test(names)) return token
   if (/BasicAuth/.test(names)) return basic
   return /Session/.test(names) ? session : (own ?? signInOfClass(tracer, way))

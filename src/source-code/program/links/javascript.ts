@@ -175,7 +175,7 @@ export class ScriptPaths {
     if (!known) return undefined
     const { folder, about } = known
     const rest = specifier.slice(name.length + 1)
-    const usual = rest ? [rest, `src/${rest}`] : ['src/index', 'src', '']
+    const usual = rest ? sourcesOf(rest) : ['src/index', 'src', '']
     const said = [
       ...exported(about.exports, rest),
       ...(rest ? [] : textsIn([about.source, about.module, about.main])),

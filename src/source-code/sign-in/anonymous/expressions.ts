@@ -2,7 +2,7 @@ import type { Argument, Expression, Type } from '../../code'
 import { hasOwnNames } from '../../program/members'
 import { oneOf, Scope, typedIn, type Value } from '../../program/values'
 import { Thrown } from './ends'
-import { callForeign } from './foreign'
+import { callForeign, errorOf } from './foreign'
 import { isConstant, type Members } from './members'
 import { and, compared, not, or, same } from './operators'
 import { wordsIn } from './responses'
@@ -111,7 +111,12 @@ export class Expressions {
         if (isMissing(of)) return of
         // `users[token]`
         if (isMissing(at)) return at
-        return at.is === 'plain' ? this.way.member(of, String(at.value)) : unknown
+        const found = at.is === 'plain' ? this.way.member(of, String(at.value)) : unknown
+        const isNone = found.is === 'plain' && found.value === undefined && !found.isMissed
+        // `try: action = names[action]`
+        if (isNone && this.way.isPrepared && this.way.module.language === 'python')
+          throw new Thrown(errorOf('KeyError', []))
+        return found
       }
       case 'call': {
         const found = this.#called(one, names)
