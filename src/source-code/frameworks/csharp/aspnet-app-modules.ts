@@ -6,10 +6,6 @@ import { looking } from './aspnet-schemes'
 
 // `builder.AddApplicationAsync<ShopModule>()`: a program may be put together of modules, which name those they need.
 
-/** Whether a program is put together so. Their package does more for all that it answers. */
-export const hasModules = ({ program }: Tracing): boolean =>
-  program.building('csharp', 'AbpModule').length > 0
-
 /** What gives nothing back says so. */
 export function noteNothing({ replies }: Contract): void {
   for (const reply of replies) if (reply.status === '200' && !reply.mediaType) reply.status = '204'

@@ -4,8 +4,8 @@ import { once } from '../../program/once'
 import type { Module } from '../../program/values'
 import { isTestFile } from '../../test-files'
 import { sameMethod } from '../marks'
-import { hasModules } from './aspnet-app-modules'
 import { foreignBase } from './aspnet-marks'
+import { hasModules } from './aspnet-programs'
 
 // `[Authorize]` above a service of an application holds for whoever calls it: a controller is given something that looks
 // for that before it calls the service.
