@@ -91,6 +91,8 @@ interface Strategy {
   path: string
   /** Where it looks, as the program says. */
   ways: readonly SignIn[]
+  /** The fields of a body that `passport-local` takes a name and a password from. */
+  fields: readonly string[]
 }
 
 /** `passport.use('staff', new JwtStrategy(…))` */
@@ -100,11 +102,25 @@ const strategies = once((): Map<string, Strategy> => new Map<string, Strategy>()
 export const knowsTokens = (tracer: Pick<Tracing, 'found'>): boolean =>
   [...strategies(tracer).values()].some(({ path }) => /^passport-(?:jwt|http)/.test(path))
 
-/** What a strategy asks for; `password` where people come to sign in, with that or from elsewhere. */
-export function strategyNamed(tracer: Tracing, name: string): readonly SignIn[] | 'password' {
+const strategyCalled = (tracer: Tracing, name: string): Strategy | undefined => {
   const all = strategies(tracer)
   // One that has no other name is called like its package: `localapikey`.
-  const own = all.get(name) ?? [...all.values()].find(({ path }) => path.split(/[-.]/)[1] === name)
+  return all.get(name) ?? [...all.values()].find(({ path }) => path.split(/[-.]/)[1] === name)
+}
+
+/** People send their name and their password there. */
+export function takePassword(contract: Contract, fields: readonly string[]): void {
+  if (contract.method !== 'POST') return
+  for (const name of fields) {
+    const input = contract.bodyAs('application/json').get(name)
+    input.becomes({ type: 'string' })
+    input.required = true
+  }
+}
+
+/** What a strategy asks for; `password` where people come to sign in, with that or from elsewhere. */
+export function strategyNamed(tracer: Tracing, name: string): readonly SignIn[] | 'password' {
+  const own = strategyCalled(tracer, name)
   const path = own?.path ?? ''
   if (own && own.ways.length > 0) return own.ways
   if (/jwt|bearer/i.test(name) || /^passport-(?:jwt|http-bearer)\b/.test(path)) {
@@ -178,7 +194,10 @@ export const sessionLibrary: Knowledge = {
       const options = membersOf(strategy.args?.[0])
       const header = plainTextOf([...options].find(([option]) => /header(?:name)?$/i.test(option))?.[1])
       const ways = header ? [signInWithHeader(header)] : tokenPlaces(tracer, options.get('jwtFromRequest'))
-      if (name) strategies(tracer).set(name, { path: strategy.path, ways })
+      const fields = /^passport-local\b/.test(strategy.path)
+        ? ['username', 'password'].map((one) => plainTextOf(options.get(`${one}Field`)) ?? one)
+        : []
+      if (name) strategies(tracer).set(name, { path: strategy.path, ways, fields })
       return self
     }) as Native),
     // It only reads a session.
@@ -190,6 +209,7 @@ export const sessionLibrary: Knowledge = {
       const ways = data as string[]
       if (ways.includes(redirecting) || !ways.some((one) => byPassword.test(one)))
         tracer.contract.reply({ status: '302' })
+      for (const way of ways) takePassword(tracer.contract, strategyCalled(tracer, way)?.fields ?? [])
       return unknown
     },
     [namedStrategies]: ({ tracer, data }) => {

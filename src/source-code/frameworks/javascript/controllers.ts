@@ -51,15 +51,18 @@ export function followMethod(
   const returns = code.returns && { type: code.returns, module }
   const isExact = (value.is === 'object' && saysPartly(code.returns ?? { is: 'unknown' })) || isRow(value)
   const isSaid = returns && !isVague(unwrap(returns.type)) && !isExact
+  const isIdle = code.body.length === 0
+  // Whoever takes the response writes the answer, though perhaps where nobody can read it.
+  const isWritten = !isIdle && !givesBoth && args.some(isResponse)
   if (!isAnswered && contract.replies.length === 0) {
     if (isStream) contract.reply({ status, value, mediaType: 'text/event-stream' })
     else if (isSaid) contract.reply({ status, typed: returns })
-    else if (returns && /"void"/.test(JSON.stringify(returns.type))) contract.reply({ status })
-    else for (const one of allOf(value)) answerWith(contract, status)(one)
+    else if (returns && /"void"/.test(JSON.stringify(returns.type))) {
+      if (!isWritten) contract.reply({ status })
+    } else for (const one of allOf(value)) answerWith(contract, status)(one)
     // Things of packages are answers, too: `@prisma/client.User`.
     const isThing = allOf(value).some((one) => one.is === 'outside' && one.path !== 'void')
-    const isIdle = code.body.length === 0
-    if (contract.replies.length === 0 && (isIdle || value.is !== 'unknown'))
+    if (contract.replies.length === 0 && !isWritten && (isIdle || value.is !== 'unknown'))
       contract.reply(isThing ? { status, value } : { status })
   } else if (!isAnswered && givesBoth) {
     contract.mediaType = undefined
@@ -75,10 +78,11 @@ export function followMethod(
   replyToErrors(reading)
 }
 
+const isResponse = (value: Value): boolean => value.is === 'outside' && value.path === 'express.Response'
+
 /** `return response.json(user)`, or nothing at all */
 const isAnsweredBefore = (value: Value): boolean =>
-  (value.is === 'constant' && value.value === null) ||
-  (value.is === 'outside' && value.path === 'express.Response')
+  (value.is === 'constant' && value.value === null) || isResponse(value)
 
 /** Of rows, a query says more than their type. */
 const isRow = (value: Value): boolean => {

@@ -81,7 +81,11 @@ function deciding({ tracer, route }: Reading, guard: Value): Value {
     if (one.is === 'outside') return one.path === passportGuard ? one : withoutGuard(one)
     const made = one.is === 'type' ? tracer.call(one, [], one.module) : one
     const found = oneOf(tracer.member(made, 'canActivate', route.module))
-    if (found.is === 'function') return { ...found, self: made.is === 'unknown' ? one : made }
+    if (found.is === 'function') {
+      // `KeyGuard('x-key')` makes a class that knows the name.
+      const scope = one.is === 'type' && one.code.methods.includes(found.code) ? one.scope : undefined
+      return { ...found, ...(scope && { scope }), self: made.is === 'unknown' ? one : made }
+    }
     if (found.is !== 'outside') return found
     const isOfPassport = found.path.startsWith(passportGuard)
     const handles = () => tracer.member(made, 'handleRequest', route.module)

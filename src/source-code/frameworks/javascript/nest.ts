@@ -1,4 +1,5 @@
 import type { FunctionCode, Mark, Parameter, TypeCode } from '../../code'
+import { takePassword } from '../../libraries/script-sessions'
 import { methodsOf, type Native, type Tracing } from '../../program/natives'
 import {
   allOf,
@@ -247,12 +248,7 @@ function readMethod(
   if (signsIn && isIdle && contract.method === 'GET')
     for (const reply of contract.replies) if (reply.status === status) reply.status = '302'
   // A guard for passwords takes them from the body before the handler.
-  const fields = signsIn && contract.method === 'POST' ? fieldsOfPassword(reading.tracer) : undefined
-  for (const name of fields ?? []) {
-    const input = contract.bodyAs('application/json').get(name)
-    input.becomes({ type: 'string' })
-    input.required = true
-  }
+  if (signsIn) takePassword(contract, fieldsOfPassword(reading.tracer) ?? [])
   writeAnew(reading, marks, type, code)
   if (!isAnswered) noteOthers(reading, documented)
   noteAnswer(reading)
