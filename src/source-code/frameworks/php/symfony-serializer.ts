@@ -7,6 +7,7 @@ import {
   isFalse,
   isTrue,
   itemsOf,
+  type Located,
   membersOf,
   oneOf,
   plainTextOf,
@@ -21,6 +22,7 @@ import { withGiven } from '../../types/given'
 import { isEmpty } from '../../types/left-open'
 import { orNull, schemasOf, withoutNull } from '../../types/schemas'
 import { classOf, Marks, methodOf } from '../marks'
+import { jmsContextIn } from './symfony-jms'
 import { type Entity, hasMark, isAlwaysChecked, type Part, partsOf, textsIn } from './symfony-parts'
 
 // Serializers write what getters give and what is public. `#[Groups(['order:read'])]` above a property shows it only in
@@ -59,6 +61,8 @@ export const serializerKeys: Record<string, Property> = Object.fromEntries(
 /** Undefined where that can't be read. */
 export function contextIn(value: Value | undefined): Context | undefined {
   const one = oneOf(value)
+  const ofJms = jmsContextIn(one)
+  if (ofJms) return ofJms.of
   const isNone = !value || (one.is === 'list' && one.items.length === 0)
   if (!isNone && (one.is !== 'object' || one.open || [...one.members.keys()].some(hasHole))) return undefined
   const said = membersOf(value)
@@ -161,7 +165,7 @@ function objectOf(
   around: ReadonlySet<TypeCode>,
 ): JsonObject {
   const { isSent, isOfJms, hasAddresses } = context
-  const skipsNull = context.skipsNull || isOfJms
+  const skipsNull = context.skipsNull ?? isOfJms
   const inner = { ...context, attributes: undefined, without: undefined }
   const properties: Record<string, JsonObject> = {}
   const required: string[] = []
@@ -189,14 +193,14 @@ function objectOf(
 function schemaOf(
   tracer: Tracing,
   entity: Entity,
-  { marks, types }: Part,
+  { marks, types, getter }: Part,
   context: Context,
   around: ReadonlySet<TypeCode>,
 ): JsonObject {
   const relation = marks.find((mark) => isRelation.test(mark.name))
   if (!relation) {
     const all = types.map((typed) => schemaOfType(tracer, typed, context, around))
-    return all.find((one) => !isVague(one)) ?? all[0] ?? {}
+    return all.find((one) => !isVague(one)) ?? all[0] ?? given(tracer, getter)
   }
   const said = new Marks(tracer, entity.module).named(relation, 'targetEntity')
   const plain = types.map(({ type, ...rest }) => ({ ...rest, type: type.is === 'nullable' ? type.of : type }))
@@ -205,6 +209,13 @@ function schemaOf(
   const shown = target ? relatedTo(tracer, target, context, around) : context.hasAddresses ? address : {}
   if (/ToMany$/.test(relation.name)) return { type: 'array', items: shown }
   return types.some(({ type }) => type.is === 'nullable') ? orNull(shown) : shown
+}
+
+/** `getOwnerName() { return $this->owner->getName(); }` has no type, and gives a text. */
+function given(tracer: Tracing, getter: Located<'function'> | undefined): JsonObject {
+  const value = getter && tracer.call(getter, [], getter.scope.module)
+  const schema = value ? schemasOf(tracer).ofValue(value) : {}
+  return /^(?:string|integer|number|boolean)$/.test(String(schema.type)) ? schema : {}
 }
 
 /** `getTags(): Collection` says less than the property. */
