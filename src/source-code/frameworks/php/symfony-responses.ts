@@ -21,8 +21,8 @@ import { answerWith } from '../answered-value'
 import type { Marks } from '../marks'
 import type { Reading } from '../routes'
 import { statusOf } from '../status'
-import { jmsCalls } from './symfony-jms'
-import { type Context, contextIn, serialized } from './symfony-serializer'
+import { type Context, contextIn, jmsCalls } from './symfony-contexts'
+import { serialized } from './symfony-serializer'
 
 // What controllers answer with: `$this->json($order, context: ['groups' => 'order:read'])`.
 
