@@ -1,7 +1,6 @@
 import type { Call, Knowledge, Native } from '../program/natives'
 import { methodsOf } from '../program/natives'
 import {
-  isNothing,
   list,
   membersOf,
   object,
@@ -21,11 +20,15 @@ import { type Dialect, rowOf } from './sql-rows'
 const statement = 'sql.Statement'
 
 /** The rows of a statement, which may stand in an object: `query({ text: 'SELECT …', values })`. */
-function rowIn({ tracer }: Pick<Call, 'tracer'>, said: Value | undefined, dialect: Dialect): Value {
+function rowIn(
+  { tracer }: Pick<Call, 'tracer'>,
+  said: Value | undefined,
+  dialect: Dialect,
+): Value | undefined {
   const parts = membersOf(said)
   const sql = textOf(parts.get('text') ?? parts.get('sql') ?? said)
   const row = sql === undefined ? undefined : rowOf(tracer, sql, dialect)
-  return row ? shaped(row) : unknown
+  return row && shaped(row)
 }
 
 /** What a statement was prepared of. */
@@ -41,13 +44,22 @@ const first = (row: Value): Value => (row.is === 'shaped' ? shaped(orNull(row.sc
 const answering =
   (dialect: Dialect, form: (row: Value) => Value[]): Native =>
   (call) => {
-    const given = form(rowIn(call, call.args[0], dialect))
+    const row = rowIn(call, call.args[0], dialect)
+    if (!row) return undefined
+    const given = form(row)
     const then = call.args.at(-1)
     if (then?.is !== 'function') return given[0]
     call.tracer.call(then, [nothing, ...given], call.module)
     return unknown
   }
 const nothing: Value = { is: 'constant', value: null }
+
+const prepared =
+  (form: (row: Value) => Value): Native =>
+  (call) => {
+    const row = rowIn(call, textIn(call), 'sqlite')
+    return row && form(row)
+  }
 
 const made = (names: string): string[] => names.split(' ').map((name) => `${name}()`)
 
@@ -75,8 +87,8 @@ export const sqlDrivers: Knowledge = {
       ...each('prepare query', (({ args }) => outside(statement, { data: args[0] })) as Native),
     }),
     ...methodsOf([statement], {
-      ...each('all iterate', ((call) => many(rowIn(call, textIn(call), 'sqlite'))) as Native),
-      get: (call) => first(rowIn(call, textIn(call), 'sqlite')),
+      ...each('all iterate', prepared(many)),
+      get: prepared(first),
     }),
     ...methodsOf(made('sqlite3.Database sqlite3.default.Database sqlite.open'), {
       all: answering('sqlite', (row) => [many(row)]),
@@ -99,7 +111,7 @@ export const sqlDrivers: Knowledge = {
       getConnection: itself,
       ...each('query execute', ((call) => {
         const row = rowIn(call, call.args[0], 'mysql')
-        return isNothing(row) ? unknown : list([many(row), unknown])
+        return row && list([many(row), unknown])
       }) as Native),
     }),
   },

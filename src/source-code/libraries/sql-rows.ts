@@ -4,7 +4,8 @@ import { once } from '../program/once'
 import { type Field, withFields } from '../program/shape'
 import { hasHole } from '../program/values'
 import { isTestFile } from '../test-files'
-import { anything, boolean, format, integer, number, string } from '../types/basics'
+import { anything, boolean, format, integer, isAnything, number, string } from '../types/basics'
+import { isEmpty } from '../types/left-open'
 import { orNull } from '../types/schemas'
 
 // A statement of SQL names the columns of its rows, and the tables that a program creates say what these hold.
@@ -60,7 +61,8 @@ const changing =
   /\balter\s+table\s+(?:if\s+exists\s+)?((?:["`[]?\w+["`\]]?\.)?["`[]?\w+["`\]]?)\s+([^;]{1,400})/gi
 const adding =
   /^\s*,?\s*add\s+(?:column\s+)?(?:if\s+not\s+exists\s+)?(["`[]?\w+["`\]]?)\s+([a-z]\w*(?:\s*\([^)]*\))?[^,'"`;]*)/i
-const isNoColumn = /^(?:constraint|primary|foreign|unique|key|index|check|fulltext|spatial|exclude|like)\b/i
+const isNoColumn =
+  /^(?:(?:constraint|primary|foreign|check|fulltext|spatial|exclude|like)\b|unique\b|(?:key|index)\s+["`\w]+\s*\(\s*["`a-z_])/i
 /** Longer than any table. */
 const longest = 20_000
 
@@ -217,8 +219,9 @@ export function rowOf(tracer: Tracing, statement: string, dialect: Dialect): Jso
     // Postgres takes names without quotes for small ones.
     fields.push([dialect === 'postgres' && /^\w/.test(name) ? name.toLowerCase() : bare(name), given(schema)])
   }
-  const row = withFields({ type: 'object' }, fields)
-  return isOpen ? { ...row, 'x-discovery-incomplete': ['properties'] } : row
+  const isTold = fields.every(([, { schema }]) => isAnything(schema) || !isEmpty(schema))
+  // What is only half known says less than the types that the program has for its rows.
+  return isTold && !isOpen ? withFields({ type: 'object' }, fields) : undefined
 }
 
 function heldIn({ table, isPerhaps }: Source, name: string, dialect: Dialect): JsonObject {

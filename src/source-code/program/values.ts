@@ -565,7 +565,9 @@ export class Scope {
         continue
       }
       scope.#given?.delete(name)
-      return void scope.names.set(name, value)
+      // `function close() { store = null }`: what a program has while it runs counts.
+      const isClosed = scope !== this && scope === scope.module.scope && isNothing(value)
+      return isClosed && !isNothing(scope.names.get(name)) ? undefined : void scope.names.set(name, value)
     }
     this.names.set(name, value)
   }
