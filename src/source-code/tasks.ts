@@ -6,6 +6,8 @@ import type { Outline } from './outline'
 export interface SourceTasks {
   /** The document of a project, and what its code leaves open. */
   scan: { ask: { root: string; reviewRoutes?: string[] }; answer: ScanResult }
+  /** The code of what a project calls so, as seen from one of its files. */
+  named: { ask: { root: string; names: string[]; near: string }; answer: string }
   /** Whether a document passes the validation. */
   validate: { ask: { document: OpenApiDocument }; answer: boolean }
   /**

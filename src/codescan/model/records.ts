@@ -120,6 +120,8 @@ export interface GapReview extends JsonObject {
     schemas?: JsonObject
     /** All ways to sign in that the project is known to have, by their names. */
     securitySchemes?: unknown
+    /** The folder that was scanned: more of its code may be asked for. */
+    root?: string
     /** The whole contract is to be looked at, not only its gaps. */
     audit?: boolean
   }

@@ -1,8 +1,10 @@
 import { AiChatClient } from '../../ai/model/chat-client'
+import type { CompletionMessage } from '../../ai/model/completion'
+import { findModelJson } from '../../ai/model/model-json'
 import type { AiHttpResponse, AiTransport } from '../../ai/model/transport'
 import { UnreachableError } from '../../ai/model/transport'
 import { errorText } from '../../base/error-text'
-import { isRecord, type JsonObject, recordOf, textOf } from '../../base/record'
+import { isRecord, type JsonObject, listOf, recordOf, textOf } from '../../base/record'
 import { tryJson } from '../../base/try-json'
 import { toOperation } from '../../codescan/model/build-document'
 import { namedSchemas } from '../../codescan/model/named-schemas'
@@ -57,6 +59,8 @@ const saying = {
 }
 type Place = keyof typeof saying
 
+const mostNeeded = 8
+
 const instructions = `You correct and complete the OpenAPI 3.2 contract of one HTTP operation from its source code.
 
 You get JSON:
@@ -75,6 +79,8 @@ Answer with one JSON object. Its members, each left out where it is not needed:
 - "signIn": how the code asks callers to sign in: a list of OpenAPI security schemes of which a call needs one, such as [{"type": "http", "scheme": "bearer"}, {"type": "apiKey", "in": "header", "name": "X-Key"}], [] if anybody may call, "right" if "security" in the contract says so already (without "security": that anybody may call), or "unknown" if that is wrong and the code shown doesn't tell what is right. Only what the code shown proves.
 - "confidence": "high", "medium" or "low".
 - "rationale": one or two sentences in English that name the code you relied on.
+
+If something decides your answer that is not shown, ask for it first: answer only {"needs": ["Role.update", "CollectionSchema"]}, with up to ${mostNeeded} names of functions, types or schemas. You get their code once, and answer then.
 
 How it is merged:
 - What you leave out stays as it is, so write only what is open or wrong there, at its place, whether it was asked for or not. What you say of a field replaces what was known of that field, also behind a "$ref", for this operation only. Refer to a known schema with {"$ref": "#/components/schemas/Name"}.
@@ -101,12 +107,17 @@ Rules:
 Example of an answer, where "asked" is ["querySchema", "responseSchemas"] and "open" is ["responses.200 (application/json).items[].price"]:
 {"querySchema": {"type": "object", "properties": {"page": {"type": "integer"}}}, "responseSchemas": {"200": {"type": "object", "properties": {"items": {"type": "array", "items": {"type": "object", "properties": {"price": {"type": "number"}}}}}}}, "confidence": "high", "rationale": "list() reads page; Item.price is a float."}`
 
-/** Asks a model for what the code of one operation says beyond what was found by following it. */
+/**
+ * Asks a model for what the code of one operation says beyond what was found by following it.
+ *
+ * @param codeOf finds more of the code, by names
+ */
 export async function proposeGap(
   review: GapReview,
   ai: ScanAiSettings,
   transport: AiTransport,
   signal: AbortSignal,
+  codeOf: (names: string[]) => Promise<string> = async () => '',
 ): Promise<Proposal> {
   const { method, path, request } = review
   const { handlerSource, gaps, schemas = {}, securitySchemes = {}, audit = false } = request
@@ -137,14 +148,19 @@ export async function proposeGap(
     handlerSource: publicSource(handlerSource),
   }
   try {
-    const { content, finishReason } = await client.requestContent(
-      [
-        { role: 'system', content: instructions },
-        { role: 'user', content: JSON.stringify(question) },
-      ],
-      signal,
-      patienceMs,
-    )
+    const messages: CompletionMessage[] = [
+      { role: 'system', content: instructions },
+      { role: 'user', content: JSON.stringify(question) },
+    ]
+    let { content, finishReason } = await client.requestContent(messages, signal, patienceMs)
+    const needed = neededIn(content)
+    if (needed.length > 0) {
+      // Whoever can't read the project any more still gets an answer.
+      const more = await codeOf(needed).catch(() => '')
+      const found = { code: publicSource(more) || 'Nothing of that name was found.', note: 'Answer now.' }
+      messages.push({ role: 'assistant', content }, { role: 'user', content: JSON.stringify(found) })
+      ;({ content, finishReason } = await client.requestContent(messages, signal, patienceMs))
+    }
     if (finishReason === 'length') return failure('output_limit', 'The answer of the model was cut off.')
     if (!content.trim()) return failure('output_empty', 'The model gave no answer.')
     return readResolution(content)
@@ -153,6 +169,14 @@ export async function proposeGap(
     const reason = reasonFor(last, error)
     return failure(reason, errorText(error), reason === 'parse' ? 'INVALID_RESPONSE_ENVELOPE' : undefined)
   }
+}
+
+/** What else a model wants to see before it answers. */
+function neededIn(content: string): string[] {
+  if (!content.includes('"needs"')) return []
+  return listOf(recordOf(findModelJson(content, (value) => isRecord(value) && 'needs' in value)).needs)
+    .filter((name) => typeof name === 'string')
+    .slice(0, mostNeeded)
 }
 
 const nothingToAsk: Proposal = {

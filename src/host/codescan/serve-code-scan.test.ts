@@ -1,6 +1,6 @@
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { beforeAll, expect, test, vi } from 'vitest'
 import { explanationBody } from '../../ai/model/service-failure'
 import { type AiTransport, httpResponse } from '../../ai/model/transport'
@@ -303,6 +303,49 @@ test.each<[string, ReturnType<typeof httpResponse>, object, number]>([
   expect(await ask('code-scan:propose-gap', { review, ai })).toMatchObject({ success: false, ...expected })
   expect(post).toHaveBeenCalledTimes(requests)
   vi.useRealTimers()
+})
+
+test('a model that lacks some code names it, and answers once it has that', async () => {
+  const root = project(`${pets}\n${open}`)
+  const files = {
+    'src/roles.py': `class Role:
+    """Rights"""
+    @checked
+    def update(
+        self, data
+    ) -> dict:
+        return {"id": self.id}
+
+    def other(self): pass`,
+    'src/users.py': 'class User:\n    def update(self): pass',
+    'src/schemas.yaml': 'PetUpdate:\n  type: object\n  required: [name]\nOther:\n  type: string',
+    '.env': 'PetUpdate=hidden',
+  }
+  for (const [path, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(root, path)), { recursive: true })
+    writeFileSync(join(root, path), text)
+  }
+  const post = vi
+    .fn<AiTransport['post']>()
+    .mockResolvedValueOnce(reply('{"needs":["Role.update","PetUpdate","nowhere"]}'))
+    .mockResolvedValueOnce(reply('{"bodySchema":{"type":"object"}}'))
+  const { ask } = scanner([[root]], { post })
+  await ask('code-scan:select-folder')
+  const { gapReviews } = await ask('code-scan:run', { root })
+  const { resolution } = await ask('code-scan:propose-gap', { review: gapReviews![0]!, ai })
+  expect(resolution).toMatchObject({ bodySchema: { type: 'object' } })
+  const { messages } = JSON.parse(post.mock.calls[1]![1].body)
+  expect(JSON.parse(messages.at(-1).content).code).toBe(`--- src/roles.py ---
+    @checked
+    def update(
+        self, data
+    ) -> dict:
+        return {"id": self.id}
+
+--- src/schemas.yaml ---
+PetUpdate:
+  type: object
+  required: [name]`)
 })
 
 test('a model is asked for what it may say, and understood whatever it writes around that', async () => {

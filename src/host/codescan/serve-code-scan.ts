@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { AiTransport } from '../../ai/model/transport'
-import { isRecord } from '../../base/record'
+import { isRecord, recordOf } from '../../base/record'
 import { applyResolution } from '../../codescan/model/apply-resolution'
 import { buildDocument } from '../../codescan/model/build-document'
 import { mergeScan } from '../../codescan/model/merge-scan'
@@ -69,7 +69,7 @@ export function serveCodeScan(host: Host, model: AiTransport, reader: ReaderOpti
     stoppable(caller, (signal) =>
       answering(async () => {
         const own = await folders.permit(root, caller)
-        return askReader(
+        const result = await askReader(
           'scan',
           { root: own, ...(review && reviewRoutes && { reviewRoutes }) },
           {
@@ -79,6 +79,8 @@ export function serveCodeScan(host: Host, model: AiTransport, reader: ReaderOpti
               caller.send('code-scan:progress', { phase: phase as ScanPhase, ...(detail && { detail }) }),
           },
         )
+        const reviews = result.gapReviews?.map((one) => ({ ...one, request: { ...one.request, root: own } }))
+        return { ...result, gapReviews: reviews }
       }),
     ),
   )
@@ -89,7 +91,18 @@ export function serveCodeScan(host: Host, model: AiTransport, reader: ReaderOpti
   })
 
   host.handle('code-scan:propose-gap', ({ review, ai }, caller) =>
-    stoppable(caller, (signal) => proposeGap(review, ai, model, signal)),
+    stoppable(caller, (signal) =>
+      proposeGap(review, ai, model, signal, async (names) => {
+        const { root, contract } = review.request
+        if (!root) return ''
+        const near = String(recordOf(recordOf(contract).origin).file)
+        return askReader(
+          'named',
+          { root: await folders.permit(root, caller), names, near },
+          { ...reader, signal },
+        )
+      }),
+    ),
   )
 
   host.handle('code-scan:apply-gap', ({ operations, review, decision }) =>

@@ -9,6 +9,7 @@ import {
   eitherOf,
   hasHole,
   hole,
+  type Input,
   isKnown,
   itemsOf,
   list,
@@ -136,7 +137,17 @@ const keys: Native = ({ args }) => {
   const one = oneOf(args[0])
   if (one.is !== 'input') return list([...membersOf(one).keys()].map(text))
   one.input.isMap = true
-  return list([shaped(string)], true)
+  const names = list([shaped(string)], true)
+  sentAs.set(names, one.input)
+  return names
+}
+const sentAs = new WeakMap<Value, Input>()
+
+/** `array_diff(array_keys($request->all()), $allowed)`: whoever looks for other fields takes only those of the rules. */
+const others: Native = ({ tracer, args: [names = unknown, allowed] }) => {
+  const sent = sentAs.get(oneOf(names))
+  if (sent && tracer.isCertain && oneOf(allowed).is === 'list') sent.isWhole = true
+  return unknown
 }
 
 export const phpLibrary: Knowledge = {
@@ -252,6 +263,7 @@ export const phpLibrary: Knowledge = {
     in_array: ({ args }) => contains(args[1], args[0]),
     array_key_exists: () => shaped({ type: 'boolean' }),
     array_keys: keys,
+    array_diff: others,
     // `compact('users', ['page', 'total'])`
     compact: ({ args, scope }) =>
       object(

@@ -280,7 +280,13 @@ export const builtins: Knowledge = {
         return self
       }),
       ...each('orElse orElseGet unwrap_or unwrap_or_default unwrap_or_else or', orElse),
-      ...each('orElseThrow ok_or ok_or_else map_err', orThrow),
+      ...each('ok_or ok_or_else map_err', orThrow),
+      // `request.queryParam("name").orElseThrow()`
+      orElseThrow: (call) => {
+        const one = oneOf(call.self)
+        if (one.is === 'input' && call.tracer.isCertain) one.input.required = true
+        return orThrow(call)
+      },
       ...each(
         'unwrap into_inner expect to_owned to_string clone as_str as_ref await into ok cloned ConfigureAwait',
         itself,

@@ -338,7 +338,8 @@ export class Calls {
       const one = oneOf(arg)
       // `log.debug('Got %o', request.body)` does nothing with it.
       const isLogged = to !== undefined && logs.test(to.path)
-      if (one.is === 'input') one.input.isPassedOn ||= !isLogged && !isAside(one.input)
+      const isCounted = one.is === 'input' && !one.input.isPart && to !== undefined && counts.test(to.path)
+      if (one.is === 'input') one.input.isPassedOn ||= !isLogged && !isCounted && !isAside(one.input)
       if (call.module.language === 'java') leaveOpen(one)
       else if (isScript && !isLogged && !this.tracer.isStarting)
         for (const whole of wholesIn(one)) whole.isPassedOn ||= !isAside(whole)
@@ -1062,10 +1063,12 @@ const readsHeaders = /verif|valid|signature|webhook|pars/i
 /** `cache.delete_memoized(list_orders)` calls nothing. */
 const forgets = /(?:^|\.)(?:delete|clear|forget|invalidate|remove|disconnect)\w*$/
 
+/** `empty($request->json()->all())` reads no field. */
+const counts = /^\\?(?:empty|is_null|isset|blank|filled|is_array)$/
 /** `log.debug(…)`, whatever log that is */
 const logs = /(?:^|\.)(?:debug|info|warn|error|trace|silly|verbose)$/
 /** Functions with these names write into their arguments. */
-const writesJson = /^(?:(?:Write|Respond|Reply|Send|Render)(?:With)?)?JSON$/i
+const writesJson = /^(?:(?:Write|Respond|Reply|Send|Render|Encode)(?:With)?)?JSON$/i
 /** `web.ErrHandler(c, err)` answers with the error, and reads no body. */
 const answersError =
   /^(?:Handle|Write|Send|Respond|Reply|Abort|Render|Return)?(?:With)?Err(?:or)?(?:s|Handler|Response|JSON)?$/

@@ -16,7 +16,7 @@ export const demands =
   /(?:log_?in|auth\w*|user|admin|session)_?required|(?:require|must|ensure)s?_?(?:auth|log_?in|logged|user|admin|session)/i
 
 /** Addresses of login and registration. */
-export const signsInThere = /\/(?:log|sign)[-_]?(?:in|up)\/?$/i
+export const signsInThere = /\/(?:(?:log|sign)[-_]?(?:in|up)|authenticate(?:by\w+)?)\/?$/i
 
 /** Tokens and cookies that don't identify a user. */
 export const isForOthers =

@@ -56,7 +56,10 @@ function schemaText(
   }
   if (schema.enum) return listOf(schema.enum).map(String).join('|')
   if (schema.const !== undefined) return String(schema.const)
-  if (schema.allOf) return listOf(schema.allOf).map(part).join(' & ')
+  if (schema.allOf) {
+    const { allOf, ...own } = schema
+    return [...listOf(allOf), ...(own.properties ? [own] : [])].map(part).join(' & ')
+  }
   const choices = listOf(schema.anyOf ?? schema.oneOf)
   if (choices.length > 0) return choices.map(part).join('|')
   if (Array.isArray(schema.type)) {

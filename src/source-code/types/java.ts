@@ -149,7 +149,7 @@ export const javaTypes: TypeRules = {
       'itself',
     ),
     ...each(
-      'List ArrayList Set HashSet Collection Iterable Flux Multi Flowable Stream Publisher SortedSet LinkedList LinkedHashSet TreeSet EnumSet Queue Deque Vector CopyOnWriteArrayList ImmutableList ImmutableSet ImmutableSortedSet ImmutableCollection',
+      'List ArrayList Set HashSet Collection Iterable Flux Multi Flowable Stream Publisher SortedSet LinkedList LinkedHashSet TreeSet EnumSet Queue Deque Vector CopyOnWriteArrayList AbstractList AbstractSet AbstractCollection ForwardingList ImmutableList ImmutableSet ImmutableSortedSet ImmutableCollection',
       'list',
     ),
     ...each(

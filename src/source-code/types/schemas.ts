@@ -72,6 +72,10 @@ const stepsOfType = 5000
 /** What requests have to bring of types, by their references; undefined where that is nothing more. */
 type Known = Map<string, JsonObject | undefined>
 
+/** Java writes what can merely be gone through as an object. */
+const isCollection = (type: Type) =>
+  type.is === 'named' && /(?:List|Set|Collection|Queue|Deque)$/.test(type.name)
+
 /** Writes JSON Schemas of types and values. Types with a name become components, each once. */
 export class Schemas {
   readonly components = new Map<string, JsonObject>()
@@ -692,14 +696,15 @@ export class Schemas {
     const spelling = this.#spelling(meaning)
     const whole = typeRules[module.language].below?.(code, this.#codesAbove(meaning)) ?? code
     const own = this.#object(whole, (type) => ({ type, module, bound }), module.language, depth, spelling)
-    // `class Answer extends HashMap<String, Object>` is written as a map, whatever else it has, and in C# also a list.
+    // `class Answer extends HashMap<String, Object>` is written as a map, whatever else it has, and so is a list.
     const isCsharp = module.language === 'csharp' && !markOf(code, 'JsonObject', 'DataContract')
     // `type Day struct{ time.Time }` writes itself as that does.
     const lent = module.language === 'go' && inherited.find(({ type, properties }) => type && !properties)
     if (lent) return lent
     const map = inherited.find((one) => one.additionalProperties !== undefined)
     if (map && (module.language === 'java' || isCsharp)) return map
-    const all = isCsharp && inherited.find((one) => one.type === 'array')
+    const isList = isCsharp || (module.language === 'java' && code.bases.some(isCollection))
+    const all = isList && inherited.find((one) => one.type === 'array')
     if (all) return all
     const hasFields = isRecord(own.properties) && Object.keys(own.properties).length > 0
     const hidden = typeRules[module.language].hides?.(code, spelling) ?? []
@@ -1193,7 +1198,7 @@ export class Schemas {
       /^(?:properties|\$ref|items|anyOf|oneOf|allOf|enum)$/m.test(Object.keys(input.schema).join('\n'))
     ) {
       const { properties } = input.schema
-      if (!input.takesMore || !isRecord(properties)) return { ...input.schema }
+      if (!input.takesMore || input.isWhole || !isRecord(properties)) return { ...input.schema }
       const more = [...input.members].filter(([name]) => !Object.hasOwn(properties, name))
       const read = more.map(([name, one]): [string, JsonObject] => [name, this.ofInput(one, depth + 1)])
       return {

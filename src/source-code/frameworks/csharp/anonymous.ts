@@ -2,17 +2,21 @@ import type { Expression, Field, FunctionCode, Parameter } from '../../code'
 import type { Guard, SignIn } from '../../program/contract'
 import { fieldsIn } from '../../program/meanings'
 import type { Tracing } from '../../program/natives'
+import { once } from '../../program/once'
 import { type Located, type Module, plainTextOf, type Typed } from '../../program/values'
 import { End, Thrown } from '../../sign-in/anonymous/ends'
+import { isOfSettings } from '../../sign-in/anonymous/expressions'
 import { errorOf } from '../../sign-in/anonymous/foreign'
 import { judgeHandler, judgeMiddleware } from '../../sign-in/anonymous/judge'
 import { not } from '../../sign-in/anonymous/operators'
+import { signInsOf } from '../../sign-in/anonymous/sign-ins'
 import {
   decided,
   type Given,
   isMissing,
   mayMiss,
   missing,
+  type Names,
   native,
   type Of,
   objectOf,
@@ -23,11 +27,11 @@ import {
   textIn,
   unknown,
 } from '../../sign-in/anonymous/things'
-import type { ForeignCall, Handed, Language, Way } from '../../sign-in/anonymous/way'
+import type { ForeignCall, Handed, Language, Looked, Way } from '../../sign-in/anonymous/way'
 import { type Chain, handlers, waysThrough } from '../../sign-in/anonymous/ways'
 import { csharpName } from '../../types/csharp'
 import { isReference } from '../../types/csharp-references'
-import { Marks } from '../marks'
+import { Marks, methodOf } from '../marks'
 import type { Reading } from '../routes'
 import { statusNamed } from '../status'
 import { isGuarded } from './aspnet-guarded-services'
@@ -46,14 +50,20 @@ function valuesOf(way: Way, place: 'header' | 'cookie' | 'query'): Thing {
   const find = (name: string | undefined) =>
     name === undefined || showsWho.test(name) ? way.look(place, name ?? '') : way.read(place, name)
   const asked = ([name]: Given) => (isMissing(find(textIn(name))) ? decided(false) : unknown)
-  return objectOf(
+  // `Headers.GetToken()` of the program's own, `Headers.TryGetAndReturn("X-Key")` of a package
+  const added = (name: string) =>
+    native((args) => {
+      const own = way.tracer.names.extensions(way.module, name)[0]
+      return own ? way.call(started(own, true), [values, ...args]) : find(textIn(args[0]))
+    })
+  const values: Of<'object'> = objectOf(
     {
       ...natives('TryGetValue ContainsKey', asked),
       Keys: objectOf(natives('Contains', asked)),
-      ...natives('Get GetCommaSeparatedValues', ([name]) => find(textIn(name))),
     },
-    find,
+    (name) => (/^(?:Try)?Get(?![a-z])/.test(name) ? added(name) : find(name)),
   )
+  return values
 }
 
 const users = new WeakMap<Way, Thing>()
@@ -82,6 +92,8 @@ interface Context extends Of<'object'> {
   response: Of<'object'>
 }
 const contexts = new WeakMap<Way, Context>()
+/** The types of what a request is handed over as: methods may have namesakes for each. */
+const kinds = new WeakMap<Thing, string>()
 
 function contextOf(way: Way): Context {
   const known = contexts.get(way)
@@ -100,6 +112,7 @@ function contextOf(way: Way): Context {
     (name) => (name === 'User' ? userOf(way) : unknown),
   )
   const context = { ...made, response }
+  kinds.set(context, 'HttpContext').set(request, 'HttpRequest').set(response, 'HttpResponse')
   way.requests.add(context).add(request)
   contexts.set(way, context)
   return context
@@ -144,6 +157,7 @@ function call(way: Way, { path, args, self }: ForeignCall): Thing | undefined {
   if (/^StartsWith/.test(name) && textIn(self) && textIn(first))
     return plain(textIn(self)!.toLowerCase().startsWith(textIn(first)!.toLowerCase()))
   if (/^IsNullOr(?:Empty|WhiteSpace)$/.test(name)) return not(way, first)
+  if (name === 'FromResult') return first
   if (name === 'TryParse') return isMissing(first) ? decided(false) : unknown
   const isOfController = !self || /^(?:Typed)?Results\./.test(path)
   // Both are about who sends the request; `Unauthorized()` may mean a wrong password.
@@ -170,7 +184,8 @@ function handed(way: Way, name: string): Thing | undefined {
   const context = contextOf(way)
   if (name === 'HttpContext') return context
   if (name === 'IHttpContextAccessor') return objectOf({ HttpContext: context })
-  return name === 'Request' || name === 'Response' ? context.members.get(name) : undefined
+  const [, part] = /^(?:Http)?(Request|Response)$/.exec(name) ?? []
+  return part ? context.members.get(part) : undefined
 }
 
 /** What a method gives where there is nothing to call it on: `name.IsNullOrWhiteSpace()`, `name.Trim()` */
@@ -183,10 +198,31 @@ function lacking(way: Way, name: string, args: Given): Thing | undefined {
   throw new Thrown(errorOf('NullReferenceException', []))
 }
 
+const isSecret = /(?:key|secret|token|password)$/i
+
+/** The secrets that appsettings.json gives a value. */
+const secretsSet = once(({ program }: Tracing): ReadonlySet<string> => {
+  const files = [...program.settings].filter(([path]) => /(?:^|\/)appsettings[^/]*\.json$/.test(path))
+  const found = files.flatMap(([, text]) => [...text.matchAll(/"(\w+)"\s*:\s*"[^"]/g)])
+  return new Set(found.map(([, name]) => name!.toLowerCase()))
+})
+
+/** `if (_apiKey == null) return true`: where an installation sets none, nobody needs one. */
+function setting(way: Way, one: Expression, names: Names): Thing | undefined {
+  const isOwn = one.is === 'name' && !names.find(one.name)
+  const isKept = isOwn || (one.is === 'member' && isOfSettings(one.of, names))
+  if (!isKept || !isSecret.test(one.name)) return undefined
+  return secretsSet(way.tracer).has(one.name.replace(/^_/, '').toLowerCase()) ? undefined : unknown
+}
+
 const languageOf = (signIn: SignIn | undefined): Language => ({
   above: 'base',
   lacking,
   areFieldsFixed: true,
+  isOf(one, name) {
+    const kind = kinds.get(one)
+    return kind && /^Http(?:Context|Request|Response)$/.test(name) ? kind === name : undefined
+  },
   call,
   make(_, { path, args }) {
     if (path === 'PathString') return args[0]
@@ -196,7 +232,9 @@ const languageOf = (signIn: SignIn | undefined): Language => ({
   kept(way, path) {
     // `status == HttpStatusCode.OK`
     const status = /^(?:HttpStatusCode|StatusCodes)\./.test(path) ? statusAt(path) : undefined
-    return status ? plain(Number(status)) : handed(way, lastOf(path))
+    if (status) return plain(Number(status))
+    const [, header] = /\bHeaderNames\.(\w+)$/.exec(path) ?? []
+    return header ? plain(header.replace(/(?<=[a-z])(?=[A-Z])/g, '-')) : handed(way, lastOf(path))
   },
   named: handed,
   gives(way, code) {
@@ -381,7 +419,7 @@ function chainOf(
   signIn: SignIn | undefined,
 ): Chain {
   return {
-    language: languageOf(signIn),
+    language: { ...languageOf(signIn), setting },
     handOver: (way) => handedTo(way, contract.body.typed),
     asked: { method: contract.method, path: route.path },
     functions: [handler],
@@ -408,3 +446,35 @@ export function handlerGuard(
   const looks = ways.some(({ way }) => way.looked.length > 0)
   return guard.does === 'asks' && !looks ? { does: 'unknown' } : guard
 }
+
+/**
+ * Where a scheme of the program's own looks for credentials, in all that it calls.
+ * @param type a class that builds on `AuthenticationHandler<…>`
+ */
+export function waysOfScheme(tracer: Tracing, type: Typed): { ways: SignIn[]; isWhole: boolean } {
+  const meaning = tracer.meanings.of(type)
+  const { code, module } = meaning.is === 'defined' ? meaning : {}
+  const runs = code?.methods.find(({ name }) => name === 'HandleAuthenticateAsync')
+  if (!runs) return { ways: [], isWhole: true }
+  const language: Language = {
+    ...languageOf(undefined),
+    named: (way, name) => (name === 'Context' ? contextOf(way) : handed(way, name)),
+  }
+  const looking = waysThrough(tracer, {
+    language,
+    handOver: (way) => handedTo(way),
+    asked: { method: 'GET', path: '/' },
+    functions: [methodOf(runs, code!, module!)],
+    hasHandler: true,
+  }).filter(({ way }) => way.looked.length > 0)
+  const { by, or = [] } = looking.length > 0 ? signInsOf(tracer, language, looking) : {}
+  const isNamed = ({ place, name }: Looked) => place === 'user' || name !== ''
+  const source = tracer.program.excerpt(module!.path, code!.line, code!.lastLine)
+  return {
+    ways: [by, ...or].flatMap((one) => one ?? []),
+    isWhole: looking.every(({ way }) => way.looked.every(isNamed)) && !readsByOptions.test(source),
+  }
+}
+
+/** `Request.Query[Options.QueryName]` */
+const readsByOptions = /\b(?:Headers|Query|Cookies)\[\s*(?:this\.)?_?options\b/i

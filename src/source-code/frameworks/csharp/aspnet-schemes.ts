@@ -26,6 +26,7 @@ import {
 import { isTestFile } from '../../test-files'
 import { each } from '../../types/basics'
 import { Marks, methodOf } from '../marks'
+import { waysOfScheme } from './anonymous'
 import { madeOf } from './aspnet-marks'
 import { OfProgram } from './aspnet-programs'
 
@@ -47,8 +48,8 @@ export interface Authorized {
 }
 
 interface Known {
-  /** What each scheme accepts, by its name. */
-  schemes: Map<string, SignIn>
+  /** What each scheme accepts, by its name: any of them will do. */
+  schemes: Map<string, readonly SignIn[]>
   /** Those that leave it to others: `options.ForwardDefaultSelector = context => …` */
   forwards: Map<string, string[]>
   /** What it uses where nothing else is said: `DefaultAuthenticateScheme` comes before `DefaultScheme`. */
@@ -61,8 +62,8 @@ interface Known {
   others: SignIn[]
   /** Those that the program names for people who call it: any of them will do. */
   described: SignIn[]
-  /** Schemes whose code looks for credentials in several places. */
-  unclear: Set<SignIn>
+  /** Those of the program's own schemes, and whether these look nowhere else. */
+  followed: Map<SignIn, boolean>
 }
 const known = new OfProgram(
   (): Known => ({
@@ -71,7 +72,7 @@ const known = new OfProgram(
     policies: new Map(),
     others: [],
     described: [],
-    unclear: new Set(),
+    followed: new Map(),
   }),
 )
 
@@ -88,7 +89,7 @@ const adds =
   ({ tracer, args }) => {
     const own = known.now(tracer)
     const called = lastText(args) ?? name
-    own.schemes.set(called, signIn)
+    own.schemes.set(called, [signIn])
     if (isUsual) own.usual = called
   }
 
@@ -106,7 +107,7 @@ const addsCookie =
   ({ tracer, args, module }) => {
     const name = plainTextOf(args[0]) ?? usual
     const { schemes } = known.now(tracer)
-    if (!schemes.has(name)) schemes.set(name, signInWithCookie(`.AspNetCore.${name}`))
+    if (!schemes.has(name)) schemes.set(name, [signInWithCookie(`.AspNetCore.${name}`)])
     const change = args.find((one) => one.is === 'function')
     if (change) tracer.call(change, [outside(cookieOptions, { data: name })], module)
   }
@@ -117,7 +118,7 @@ const nameCookie: Native = ({ tracer, args, self }) => {
   const cookie = oneOf(self)
   const options = cookie.is === 'outside' ? oneOf(cookie.self) : unknown
   const scheme = options.is === 'outside' && typeof options.data === 'string' ? options.data : usualCookies
-  if (name) known.now(tracer).schemes.set(scheme, signInWithCookie(name))
+  if (name) known.now(tracer).schemes.set(scheme, [signInWithCookie(name)])
   return undefined
 }
 
@@ -197,14 +198,14 @@ const helpersIn = (tracer: Tracing, module: Module, source: string): string =>
 /** `AddScheme<KeyOptions, KeyHandler>("Key", …)`: a class of the program reads the credentials. */
 const addsOwn: Look = ({ tracer, types, args }) => {
   const type = types.at(-1)
-  const signIn = type && readBy(tracer, type, /^HandleAuthenticateAsync$/)
-  if (!signIn) return
-  const { schemes, unclear } = known.now(tracer)
-  schemes.set(lastText(args) ?? '', signIn)
-  const meaning = tracer.meanings.of(type)
-  const { code, module } = meaning.is === 'defined' ? meaning : {}
-  const source = code ? tracer.program.excerpt(module!.path, code.line, code.lastLine) : ''
-  if (/\bQuery\b/.test(source) && /\bHeaders\b/.test(source)) unclear.add(signIn)
+  if (!type) return
+  const { schemes, followed } = known.now(tracer)
+  const { ways, isWhole } = waysOfScheme(tracer, type)
+  const said = ways.length > 0 ? undefined : readBy(tracer, type, /^HandleAuthenticateAsync$/)
+  const found = said ? [said] : ways
+  if (found.length === 0) return
+  schemes.set(lastText(args) ?? '', found)
+  for (const one of ways) followed.set(one, isWhole)
 }
 
 /** `UseMiddleware<TokenReader>()` tells how requests are authenticated where no scheme does. */
@@ -374,10 +375,12 @@ export function isForAll(tracer: Tracing, module: Module, all: readonly Authoriz
 
 function waysBy(around: readonly Known[], name: string, depth = 0): readonly (SignIn | undefined)[] {
   if (name === anyCookie)
-    return [first(around, ({ schemes }) => [...schemes.values()].find((one) => one.name === 'cookieAuth'))]
+    return [
+      first(around, ({ schemes }) => [...schemes.values()].flat().find((one) => one.name === 'cookieAuth')),
+    ]
   const others = depth < 3 ? first(around, ({ forwards }) => forwards.get(name)) : undefined
   if (others) return others.flatMap((one) => waysBy(around, one, depth + 1))
-  return [first(around, ({ schemes }) => schemes.get(name))]
+  return first(around, ({ schemes }) => schemes.get(name)) ?? [undefined]
 }
 
 function usualOf(around: readonly Known[]): string[] {
@@ -408,22 +411,24 @@ export function waysOf(
   const found = (said.length > 0 ? said : usualOf(around)).flatMap((name) => waysBy(around, name))
   const ways = [...new Set(found)].flatMap((one) => one ?? [])
   const isTold = found.length > 0 && !found.includes(undefined)
-  const isUnclear = ways.length > 0 && ways.every((way) => around.some(({ unclear }) => unclear.has(way)))
+  const areFollowed = (isWhole: boolean) =>
+    ways.length > 0 && ways.every((way) => around.some(({ followed }) => followed.get(way) === isWhole))
   // A scheme that isn't among those that are known is another one.
   const isOther = !isTold && said.some(Boolean) && strongestOf(around) !== undefined
   const usual =
     isTold || isOther ? ways : [strongestOf(around) ?? writtenSignIn(tracer)].flatMap((one) => one ?? [])
   const [by, ...or] = usual
-  // Where an API takes a key, its description may name several places for it.
+  // Where an API takes a key, its description may name places for it that the code doesn't.
   const [described, ...more] =
     first(around, (one) => (one.described.length > 0 ? one.described : undefined)) ?? []
-  const isDescribed = (said.length === 0 || isUnclear) && by !== undefined && by.name !== 'cookieAuth'
+  const isOpen = said.length === 0 ? !areFollowed(true) : areFollowed(false)
+  const isDescribed = isOpen && by !== undefined && by.name !== 'cookieAuth'
   if (described && isDescribed) return { by: described, or: more }
   return by ? { by, or } : {}
 }
 
 const strongestOf = (around: readonly Known[]): SignIn | undefined =>
-  first(around, ({ schemes, others }) => strongest([...schemes.values(), ...others]))
+  first(around, ({ schemes, others }) => strongest([...schemes.values()].flat().concat(others)))
 
 /** The way to sign in that stands in code of which no call was found. */
 const writtenSignIn = once(({ program }: Tracing): SignIn | undefined => {
@@ -468,12 +473,12 @@ export const schemes: Knowledge = {
     ...looking('AddBearerToken', adds('BearerToken', bearer)),
     ...looking('AddOpenIddict', ({ tracer }) => {
       for (const part of ['Server', 'Validation'])
-        known.now(tracer).schemes.set(`OpenIddict.${part}.AspNetCore`, bearer)
+        known.now(tracer).schemes.set(`OpenIddict.${part}.AspNetCore`, [bearer])
     }),
     ...looking('AddLocalApi', adds('IdentityServerAccessToken', bearer)),
     ...looking('AddIdentityServerJwt', ({ tracer }) => {
       const own = known.now(tracer)
-      own.schemes.set('IdentityServerJwt', bearer)
+      own.schemes.set('IdentityServerJwt', [bearer])
       own.asked = 'IdentityServerJwt'
     }),
     ...looking('AddBasic AddBasicAuthentication', adds('Basic', signInBy('basicAuth'))),
@@ -486,8 +491,8 @@ export const schemes: Knowledge = {
       'AddOpenIdConnect AddAbpOpenIdConnect AddMicrosoftIdentityWebApp AddMicrosoftIdentityWebAppAuthentication',
       ({ tracer, args }) => {
         const { schemes, forwards } = known.now(tracer)
-        const hasCookie = [...schemes.values()].some(({ name }) => name === 'cookieAuth')
-        if (!hasCookie) schemes.set(usualCookies, signInWithCookie(`.AspNetCore.${usualCookies}`))
+        const hasCookie = [...schemes.values()].flat().some(({ name }) => name === 'cookieAuth')
+        if (!hasCookie) schemes.set(usualCookies, [signInWithCookie(`.AspNetCore.${usualCookies}`)])
         forwards.set(lastText(args) ?? 'OpenIdConnect', [anyCookie])
       },
     ),
@@ -498,21 +503,21 @@ export const schemes: Knowledge = {
     ...looking('AddIdentityApiEndpoints', (call) => {
       addsCookie(ofAccounts)({ ...call, args: [] })
       const own = known.now(call.tracer)
-      own.schemes.set('Identity.Bearer', bearer)
+      own.schemes.set('Identity.Bearer', [bearer])
       own.forwards.set('Identity.BearerAndApplication', ['Identity.Bearer', ofAccounts])
       own.asked = 'Identity.BearerAndApplication'
     }),
     // Whoever sends a token is known by that, others by their cookie.
     ...looking('ForwardIdentityAuthenticationForBearer', ({ tracer }) => {
       const own = known.now(tracer)
-      own.schemes.set('Bearer', bearer)
-      own.schemes.set(ofAccounts, signInWithCookie(`.AspNetCore.${ofAccounts}`))
+      own.schemes.set('Bearer', [bearer])
+      own.schemes.set(ofAccounts, [signInWithCookie(`.AspNetCore.${ofAccounts}`)])
       own.forwards.set(eitherOfThem, ['Bearer', ofAccounts])
       own.asked = eitherOfThem
     }),
     ...looking('AddIdentityServer', ({ tracer }) => {
       const own = known.now(tracer)
-      own.schemes.set('idsrv', signInWithCookie('idsrv'))
+      own.schemes.set('idsrv', [signInWithCookie('idsrv')])
       own.usual = 'idsrv'
     }),
     ...looking('AddSecurityDefinition', describes),

@@ -2,6 +2,7 @@ import type { Mark } from '../../code'
 import type { Guard } from '../../program/contract'
 import { methodsOf, type Native, type Property } from '../../program/natives'
 import { isTrue, type Located, oneOf, outside } from '../../program/values'
+import { signsInThere } from '../../sign-in/names'
 import { signInIn } from '../../sign-in/sign-ins'
 import { each } from '../../types/basics'
 import type { Reading } from '../routes'
@@ -127,6 +128,8 @@ export function noteHandler(reading: Reading, handler: Located<'function'>): voi
   }
   const { by: signIn } = waysOf(tracer, route.module, [])
   const guard = handlerGuard(reading, handler, signIn)
+  // It looks at more than a password, such as the device.
+  if (guard.does === 'asks some' && signsInThere.test(reading.path)) guard.does = 'answers'
   const isFoundElsewhere =
     guard.does === 'answers' && (findsUser.test(source) || refusesAnonymous.test(source))
   contract.guards.push(isFoundElsewhere ? { does: 'unknown' } : guard)

@@ -43,7 +43,7 @@ import { checkedBy, hasBody } from './laravel-checks'
 import { statusesOf } from './laravel-created'
 import { errorCalls } from './laravel-errors'
 import { noteAnswer, noteGuards, notePermission } from './laravel-guards'
-import { buildsOn, finders, keyOf, type Model, routeKeyOf } from './laravel-models'
+import { buildsOn, finders, foundBy, type Model } from './laravel-models'
 import { preparedIn, unprepared } from './laravel-prepared'
 import { answeredWith, resourceOf } from './laravel-resources'
 import { listOfTexts, mayBeMany, schemaOfRules } from './laravel-rules'
@@ -257,7 +257,7 @@ function fromPath(
     if (finder) {
       tracer.call(finder, [{ is: 'input', input }], finder.scope.module)
       input.schema ??= texts
-    } else input.schema = keyOf(tracer, meaning, column ?? routeKeyOf(tracer, meaning))
+    } else input.schema = foundBy(tracer, meaning, column)
     return tracer.instance(typed!)
   }
   // A model of a package is found by it.
@@ -375,7 +375,15 @@ const input: Native = ({ tracer, args: [name, usual] }) => {
   // `$request->input('backend', 'disk')` has something for those who don't say it, whatever refuses the rest.
   const hasUsual = usual && isKnown(usual) && !(usual.is === 'constant' && usual.value === null)
   if (found.is === 'input' && found.input.isPart && hasUsual) found.input.required ??= false
+  countedAs(found, usual)
   return found
+}
+
+/** `$request->query('lines', 100)`; no number may be said by 0, or by false. */
+function countedAs(found: Value, usual: Value | undefined): void {
+  if (found.is !== 'input' || usual?.is !== 'constant' || typeof usual.value !== 'number' || !usual.value)
+    return
+  found.input.becomes({ type: Number.isInteger(usual.value) ? 'integer' : 'number' })
 }
 
 function inputNamed({ contract }: Call['tracer'], name: string | undefined): Value {
@@ -500,10 +508,12 @@ const reads: Record<string, Native> = {
     ),
   query: ({ tracer, args }) => {
     const name = plainTextOf(args[0])
-    return {
+    const found: Value = {
       is: 'input',
       input: name === undefined ? tracer.contract.query : tracer.contract.query.get(name),
     }
+    countedAs(found, args[1])
+    return found
   },
 }
 
@@ -576,8 +586,8 @@ export const handlerCalls: Record<string, Native> = {
     getValue: ({ tracer, args }) => inputNamed(tracer, plainTextOf(args[0])),
   }),
   ...errorCalls,
-  // `collect($request->all())->toArray()`
-  ...each('input.toArray input.toBase', ({ self }: Call) => self),
+  // `collect($request->all())->toArray()`, `$request->json()->all()`
+  ...each('input.toArray input.toBase input.all', ({ self }: Call) => self),
   // `$this->validate($request, ['name' => 'required'])`
   ...each('any.validate any.validateWithBag', ((call) => {
     const at = call.args.findIndex((one) => one.is === 'outside' && one.path === 'laravel.Request')

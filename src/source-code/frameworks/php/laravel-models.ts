@@ -196,6 +196,15 @@ export function routeKeyOf(tracer: Tracing, model: Model): string | undefined {
   return method && plainTextOf(tracer.call(method, [], method.scope.module))
 }
 
+/** How an address names a model: `resolveRouteBinding($value)` may look elsewhere, or for what the value stands for. */
+export function foundBy(tracer: Tracing, model: Model, column?: string): JsonObject {
+  const own = allMethods(tracer, model).find(({ code }) => code.name === 'resolveRouteBinding')
+  const source = own ? tracer.program.excerpt(own.scope.module.path, own.code.line, own.code.lastLine) : ''
+  const [, place, sought = ''] = /where\(\s*['"](\w+)['"]\s*,\s*([^\n]*)/.exec(source) ?? []
+  if (/^[\w>:$-]+\(\s*\$value/.test(sought)) return { type: 'string' }
+  return keyOf(tracer, model, column ?? place ?? routeKeyOf(tracer, model))
+}
+
 /** `Route::bind('car', fn ($plate) => Car::withPlate($plate))`: what finds a model that an address names. */
 export const finders = once((): Map<string, Located<'function'>> => new Map())
 

@@ -244,13 +244,19 @@ export class Members {
     const namesakes = all.filter(({ parameters }) => parameters.length === args.length)
     if (namesakes.length < 2) return namesakes[0] ?? code
     const fitting = namesakes.filter(({ parameters }) =>
-      parameters.every((one, at) => mayTake(one, args[at]!)),
+      parameters.every((one, at) => mayTake(one, args[at]!) && this.#isMeantFor(one, args[at]!)),
     )
     // `error(problem.getMessage())`: what a package gives is of no class of the program.
     const { module } = names.scope
     const isOwn = ({ type }: Parameter, at: number) =>
       args[at] === unknown && type && this.way.tracer.meanings.of({ type, module }).is === 'defined'
     return fitting.find(({ parameters }) => !parameters.some(isOwn)) ?? fitting[0] ?? code
+  }
+
+  /** `Who(HttpRequest request)` isn't meant by `Who(context)`. */
+  #isMeantFor({ type }: Parameter, given: Thing): boolean {
+    const isNamed = type?.is === 'named' && given.is === 'object'
+    return !isNamed || this.way.language.isOf?.(given, shortName(type.name)) !== false
   }
 
   /** The class that defines one of these methods, if an object is of it. */

@@ -13,8 +13,8 @@ import type { Outcome } from './ways'
 
 const scheme = /bearer|(?<![a-z])jwt|jsonwebtoken|["'`/^]basic\b|\bbasic[ _-]?auth/i
 
-/** `header.split(' ')[1]`: what stands before a token is its scheme, mostly this one. */
-const takesScheme = /\.split\((['"]) \1\)/
+/** `header.split(' ')[1]`, `AuthenticationHeaderValue.Parse(header)`: what stands before a token is its scheme, mostly this one. */
+const takesScheme = /\.split\((['"]) \1\)|\bAuthenticationHeaderValue\b/
 
 /**
  * The ways to sign in to a program that refuses anonymous requests: any of them will do.
@@ -147,6 +147,8 @@ function signInAt(
   way: Way,
   { place, name }: Looked,
 ): SignIn | undefined {
+  // `Request.Query[options.KeyName]`
+  if (name === '' && /^(?:cookie|query)$/.test(place)) return undefined
   if (place === 'cookie') return signInWithCookie(name)
   if (place === 'query') return signInWithQuery(name)
   if (place === 'session') return language.session?.(tracer)

@@ -1,0 +1,105 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { isSecretFile } from '../openapi/secrets/secret-file'
+import { languageOf } from './languages/languages'
+import { sharedFolders } from './program/links/paths'
+import { projectFiles } from './project-files'
+import { isTestFile } from './test-files'
+
+/** Schemas also stand in data, and some programs have parts in languages that are not scanned. */
+const isOther = /\.(?:graphql|groovy|json|kts?|prisma|scala|sql|toml|xml|ya?ml)$/
+const isRead = (path: string) =>
+  (languageOf(path) !== undefined || isOther.test(path)) && !isTestFile(path) && !isSecretFile(path)
+
+const mostOfOne = 5000
+const mostOfAll = 24_000
+/** Tables with thousands of rows define nothing. */
+const largest = 500_000
+
+interface Found {
+  path: string
+  at: number
+  text: string
+  /** It belongs to what stands before the name: `Role` in `Role.update`. */
+  isOwned: boolean
+}
+
+/** `def update(`, `class Update`, `func (r *Role) Update(`, `public Role update(`, `update: (role) => {`, `Update:` in a YAML file */
+const definitionOf = (name: string): RegExp =>
+  new RegExp(
+    [
+      String.raw`^.*\b(?:class|const|def|enum|fn|func|function|fun|interface|let|object|record|struct|trait|type|val|var)\b[^=;\n]{0,80}?\b${name}\b`,
+      String.raw`^[ \t]+(?!(?:await|case|else|if|new|return|throw|yield)\b)(?:[\w<>[\],.?@]+[ \t]+){1,6}${name}(?:<[^>\n]*>)?\([^;\n]*$`,
+      String.raw`^[ \t]*(?:(?:async|get|set|static)[ \t]+)*["']?${name}["']?[ \t]*(?::|=(?!=)|\([^;\n]*\{[ \t]*$)`,
+    ].join('|'),
+    'gm',
+  )
+
+/**
+ * The code of functions, types and schemas that somebody knows only by name, each after its place.
+ *
+ * @param names `get_table`, `Role.update`
+ * @param near the file that names them: of several, those nearest to it are meant
+ */
+export async function namedCode(root: string, names: readonly string[], near: string): Promise<string> {
+  const { paths } = await projectFiles(root, isRead)
+  const wanted = names.flatMap((one) => {
+    const [name, owner] = (one.match(/\w+/g) ?? []).toReversed()
+    return name ? [{ name, owner, definition: definitionOf(name), found: [] as Found[] }] : []
+  })
+  for (const path of paths) {
+    const text = await readFile(join(root, path), 'utf8').catch(() => '')
+    if (text.length > largest) continue
+    for (const { name, owner, definition, found } of wanted) {
+      if (!text.includes(name)) continue
+      for (const { index: at } of text.matchAll(definition))
+        found.push({
+          path,
+          at,
+          text,
+          isOwned: owner !== undefined && isOf(owner, path, text.slice(0, at + 200)),
+        })
+    }
+  }
+  let left = mostOfAll
+  const shown = wanted.flatMap(({ found }) => {
+    const rank = ({ path, isOwned }: Found) => (isOwned ? 100 : 0) + sharedFolders(path, near)
+    const [first] = found.toSorted((one, other) => rank(other) - rank(one))
+    return first ? [`--- ${first.path} ---\n${blockAt(first)}`] : []
+  })
+  const fitting = [...new Set(shown)].filter((text) => {
+    left -= text.length
+    return left > 0
+  })
+  return fitting.join('\n\n')
+}
+
+const plain = (text: string) => text.replace(/[^a-z\d]/gi, '').toLowerCase()
+
+/** `class Role {` stands above, `func (r *Role)` beside, or the file is called so. */
+const isOf = (owner: string, path: string, before: string): boolean =>
+  new RegExp(
+    String.raw`\b(?:class|impl|interface|object|record|struct|trait|\(\w+ \*?)[ \t]*${owner}\b`,
+  ).test(before) || plain(path).includes(plain(owner))
+
+/** From the marks above a definition to where what stands deeper than it ends. */
+function blockAt({ text, at }: Found): string {
+  const lines = text.slice(at).split('\n')
+  const depthOf = (line: string) => line.search(/\S/)
+  const depth = depthOf(lines[0]!)
+  let end = 1
+  for (; end < lines.length; end++) {
+    const line = lines[end]!
+    const isCloser = depthOf(line) === depth && /^\s*[)}\]]/.test(line)
+    if (depthOf(line) >= 0 && depthOf(line) <= depth && !isCloser) break
+    // `) -> Role:` begins what follows.
+    if (isCloser && !/[{:(=>]\s*$/.test(line)) {
+      end++
+      break
+    }
+  }
+  const above = text.slice(0, at).split('\n').slice(0, -1)
+  let from = above.length
+  while (from > 0 && /^\s*(?:@|#?\[)/.test(above[from - 1]!)) from--
+  return [...above.slice(from), ...lines.slice(0, end)].join('\n').trimEnd().slice(0, mostOfOne)
+}
