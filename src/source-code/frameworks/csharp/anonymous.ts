@@ -181,6 +181,8 @@ const nexts = new WeakMap<Way, Thing>()
 function handed(way: Way, name: string): Thing | undefined {
   if (name === 'RequestDelegate') return nexts.get(way)
   if (name === 'User' || name === 'ClaimsPrincipal') return userOf(way)
+  // Who calls it matters where nothing else is wrong with a request.
+  if (name === 'ModelState' && !way.incomplete) return objectOf({ IsValid: plain(true) }, () => unknown)
   const context = contextOf(way)
   if (name === 'HttpContext') return context
   if (name === 'IHttpContextAccessor') return objectOf({ HttpContext: context })
