@@ -567,7 +567,8 @@ export class Scope {
       scope.#given?.delete(name)
       // `function close() { store = null }`: what a program has while it runs counts.
       const isClosed = scope !== this && scope === scope.module.scope && isNothing(value)
-      return isClosed && !isNothing(scope.names.get(name)) ? undefined : void scope.names.set(name, value)
+      if (!isClosed || isNothing(scope.names.get(name))) scope.names.set(name, value)
+      return
     }
     this.names.set(name, value)
   }
