@@ -1,11 +1,12 @@
 /** What is defined when a program is built to be released; all other names stand for special builds. */
 const isDefined = (name: string) => /^(?:NET(?!FRAMEWORK|STANDARD|4)\w*|RELEASE|TRACE|true)$/.test(name)
 
-const holds = (condition: string): boolean =>
+/** @param own what the file itself defines: `#define TRIAL` */
+const holds = (condition: string, own: ReadonlySet<string>): boolean =>
   condition.split('||').some((either) =>
     either.split('&&').every((one) => {
       const [, not, name = ''] = /(!?)\s*(\w+)/.exec(one) ?? []
-      return isDefined(name) !== (not === '!')
+      return (own.has(name) || isDefined(name)) !== (not === '!')
     }),
   )
 
@@ -15,6 +16,7 @@ const holds = (condition: string): boolean =>
  */
 export function withoutDirectives(text: string): string {
   if (!/^[ \t]*#/m.test(text)) return text
+  const own = new Set<string>()
   const open: { isTaken: boolean; isOver: boolean }[] = []
   const lines = text.split('\n').map((line) => {
     const nothing = ' '.repeat(line.length)
@@ -22,12 +24,13 @@ export function withoutDirectives(text: string): string {
     if (directive === undefined) return open.every(({ isTaken }) => isTaken) ? line : nothing
     const inner = open.at(-1)
     if (word === 'if') {
-      const isTaken = holds(condition)
+      const isTaken = holds(condition, own)
       open.push({ isTaken, isOver: isTaken })
     } else if (inner && (word === 'elif' || word === 'else')) {
-      inner.isTaken = !inner.isOver && (word === 'else' || holds(condition))
+      inner.isTaken = !inner.isOver && (word === 'else' || holds(condition, own))
       inner.isOver ||= inner.isTaken
     } else if (word === 'endif') open.pop()
+    else if (word === 'define') own.add(condition.trim())
     return nothing
   })
   return lines.join('\n')

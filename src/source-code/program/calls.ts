@@ -1068,7 +1068,7 @@ const counts = /^\\?(?:empty|is_null|isset|blank|filled|is_array)$/
 /** `log.debug(…)`, whatever log that is */
 const logs = /(?:^|\.)(?:debug|info|warn|error|trace|silly|verbose)$/
 /** Functions with these names write into their arguments. */
-const writesJson = /^(?:(?:Write|Respond|Reply|Send|Render)(?:With)?)?JSON$/i
+const writesJson = /^(?:(?:Write|Respond|Reply|Send|Render|Encode)(?:With)?)?JSON$/i
 /** `web.ErrHandler(c, err)` answers with the error, and reads no body. */
 const answersError =
   /^(?:Handle|Write|Send|Respond|Reply|Abort|Render|Return)?(?:With)?Err(?:or)?(?:s|Handler|Response|JSON)?$/

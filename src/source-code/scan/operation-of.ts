@@ -322,9 +322,9 @@ function contentOf(replies: readonly Reply[], schemas: Schemas, note: Note): Sca
           : said
     byType.set(reply.mediaType, [...(byType.get(reply.mediaType) ?? []), schema])
   }
-  // `if err != nil { fmt.Fprint(w, err) }`: beside data, a text is mostly of what went wrong.
-  const isPlain = ([type]: readonly [string, unknown]) => Number(type === 'text/plain')
-  const inOrder = [...byType].toSorted((one, other) => isPlain(one) - isPlain(other))
+  // `if err != nil { fmt.Fprint(w, err) }`, or a page for browsers: data comes first.
+  const isOther = ([type]: readonly [string, unknown]) => Number(!/\bjson$/.test(type))
+  const inOrder = [...byType].toSorted((one, other) => isOther(one) - isOther(other))
   return inOrder.map(([mediaType, all]) => {
     const schema = anyOf(all)
     const isStream = mediaType === 'text/event-stream'

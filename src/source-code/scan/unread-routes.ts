@@ -16,7 +16,7 @@ const others =
   /^import (?:static )?(io\.javalin|io\.vertx\.ext\.web\.Router(?=;)|spark\.Spark|io\.helidon\.webserver|ratpack|play\.mvc|com\.linecorp\.armeria\.server)\b/m
 
 const ofGo =
-  /^[ \t]*(?:import\s+)?(?:\w+\s+)?"(github\.com\/(?:beego\/beego(?:\/v\d+\/server\/web)?|astaxie\/beego|emicklei\/go-restful|uptrace\/bunrouter|go-pkgz\/routegroup|dimfeld\/httptreemux|cloudwego\/hertz\/pkg\/app\/server|kataras\/iris(?:\/v\d+)?\/mvc|flamego\/flamego|fasthttp\/router|gogf\/gf\/v2\/net\/ghttp|zeromicro\/go-zero\/rest|go-kratos\/kratos\/v2\/transport\/http)|gopkg\.in\/macaron\.v1|gofr\.dev\/pkg\/gofr|go\.sia\.tech\/jape)(?:\/v\d+)?"/m
+  /^[ \t]*(?:import\s+)?(?:\w+\s+)?"(github\.com\/(?:beego\/beego(?:\/v\d+\/server\/web)?|astaxie\/beego|emicklei\/go-restful|uptrace\/bunrouter|dimfeld\/httptreemux|cloudwego\/hertz\/pkg\/app\/server|kataras\/iris(?:\/v\d+)?\/mvc|flamego\/flamego|fasthttp\/router|gogf\/gf\/v2\/net\/ghttp|zeromicro\/go-zero\/rest|go-kratos\/kratos\/v2\/transport\/http)|gopkg\.in\/macaron\.v1|gofr\.dev\/pkg\/gofr|go\.sia\.tech\/jape)(?:\/v\d+)?"/m
 
 /** A gateway needs generated code, which clients import, too: where the project has that code, it is read. */
 const ofGateway =

@@ -39,8 +39,16 @@ export function writtenIn({ methods }: TypeCode): JsonObject | undefined {
   const body = methods.find(({ name }) => name === 'Write' || name === 'WriteJson')?.body
   // It leaves that to the one that writes choices by their names.
   if (/"name":"\w*StringEnumConverter"/.test(JSON.stringify(body ?? ''))) return undefined
+  const calls = [...callsIn(body)].filter(({ name }) => /^(?:Write|Serialize)/.test(name))
+  // `writer.WriteStartArray(); foreach (…) writer.WriteStringValue(tag); writer.WriteEndArray();`
+  const isList = calls[0]?.name === 'WriteStartArray' && calls.at(-1)?.name === 'WriteEndArray'
+  const written = kindIn(isList ? calls.slice(1, -1) : calls)
+  return isList ? { type: 'array', items: written } : written
+}
+
+function kindIn(calls: readonly { name: string; args: readonly Argument[] }[]): JsonObject {
   const kinds = new Set<JsonObject>()
-  for (const { name, args } of callsIn(body)) {
+  for (const { name, args } of calls) {
     const kind = kindOf(name, args)
     if (kind) kinds.add(kind)
   }
@@ -54,8 +62,7 @@ export function writtenIn({ methods }: TypeCode): JsonObject | undefined {
 const open: JsonObject = {}
 
 function kindOf(name: string, args: readonly Argument[]): JsonObject | undefined {
-  if (!/^(?:Write|Serialize)/.test(name) || name === 'WriteNull' || name === 'WriteNullValue')
-    return undefined
+  if (name === 'WriteNull' || name === 'WriteNullValue') return undefined
   if (name === 'WriteStringValue') return string
   if (name === 'WriteNumberValue') return number
   if (name === 'WriteBooleanValue') return boolean

@@ -2,8 +2,10 @@ import type { Expression, Field, FunctionCode, Parameter } from '../../code'
 import type { Guard, SignIn } from '../../program/contract'
 import { fieldsIn } from '../../program/meanings'
 import type { Tracing } from '../../program/natives'
+import { once } from '../../program/once'
 import { type Located, type Module, plainTextOf, type Typed } from '../../program/values'
 import { End, Thrown } from '../../sign-in/anonymous/ends'
+import { isOfSettings } from '../../sign-in/anonymous/expressions'
 import { errorOf } from '../../sign-in/anonymous/foreign'
 import { judgeHandler, judgeMiddleware } from '../../sign-in/anonymous/judge'
 import { not } from '../../sign-in/anonymous/operators'
@@ -14,6 +16,7 @@ import {
   isMissing,
   mayMiss,
   missing,
+  type Names,
   native,
   type Of,
   objectOf,
@@ -154,6 +157,7 @@ function call(way: Way, { path, args, self }: ForeignCall): Thing | undefined {
   if (/^StartsWith/.test(name) && textIn(self) && textIn(first))
     return plain(textIn(self)!.toLowerCase().startsWith(textIn(first)!.toLowerCase()))
   if (/^IsNullOr(?:Empty|WhiteSpace)$/.test(name)) return not(way, first)
+  if (name === 'FromResult') return first
   if (name === 'TryParse') return isMissing(first) ? decided(false) : unknown
   const isOfController = !self || /^(?:Typed)?Results\./.test(path)
   // Both are about who sends the request; `Unauthorized()` may mean a wrong password.
@@ -177,6 +181,8 @@ const nexts = new WeakMap<Way, Thing>()
 function handed(way: Way, name: string): Thing | undefined {
   if (name === 'RequestDelegate') return nexts.get(way)
   if (name === 'User' || name === 'ClaimsPrincipal') return userOf(way)
+  // Who calls it matters where nothing else is wrong with a request.
+  if (name === 'ModelState' && !way.incomplete) return objectOf({ IsValid: plain(true) }, () => unknown)
   const context = contextOf(way)
   if (name === 'HttpContext') return context
   if (name === 'IHttpContextAccessor') return objectOf({ HttpContext: context })
@@ -192,6 +198,23 @@ function lacking(way: Way, name: string, args: Given): Thing | undefined {
   if (own) return way.call(started(own, true), [missing, ...args])
   way.miss()
   throw new Thrown(errorOf('NullReferenceException', []))
+}
+
+const isSecret = /(?:key|secret|token|password)$/i
+
+/** The secrets that appsettings.json gives a value. */
+const secretsSet = once(({ program }: Tracing): ReadonlySet<string> => {
+  const files = [...program.settings].filter(([path]) => /(?:^|\/)appsettings[^/]*\.json$/.test(path))
+  const found = files.flatMap(([, text]) => [...text.matchAll(/"(\w+)"\s*:\s*"[^"]/g)])
+  return new Set(found.map(([, name]) => name!.toLowerCase()))
+})
+
+/** `if (_apiKey == null) return true`: where an installation sets none, nobody needs one. */
+function setting(way: Way, one: Expression, names: Names): Thing | undefined {
+  const isOwn = one.is === 'name' && !names.find(one.name)
+  const isKept = isOwn || (one.is === 'member' && isOfSettings(one.of, names))
+  if (!isKept || !isSecret.test(one.name)) return undefined
+  return secretsSet(way.tracer).has(one.name.replace(/^_/, '').toLowerCase()) ? undefined : unknown
 }
 
 const languageOf = (signIn: SignIn | undefined): Language => ({
@@ -398,7 +421,7 @@ function chainOf(
   signIn: SignIn | undefined,
 ): Chain {
   return {
-    language: languageOf(signIn),
+    language: { ...languageOf(signIn), setting },
     handOver: (way) => handedTo(way, contract.body.typed),
     asked: { method: contract.method, path: route.path },
     functions: [handler],

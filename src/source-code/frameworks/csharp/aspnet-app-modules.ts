@@ -1,9 +1,15 @@
 import type { TypeCode } from '../../code'
+import type { Contract } from '../../program/contract'
 import type { Call, Knowledge, Tracing } from '../../program/natives'
 import { type Located, type Module, outside } from '../../program/values'
 import { looking } from './aspnet-schemes'
 
 // `builder.AddApplicationAsync<ShopModule>()`: a program may be put together of modules, which name those they need.
+
+/** What gives nothing back says so. */
+export function noteNothing({ replies }: Contract): void {
+  for (const reply of replies) if (reply.status === '200' && !reply.mediaType) reply.status = '204'
+}
 
 const steps = [
   'PreConfigureServices',

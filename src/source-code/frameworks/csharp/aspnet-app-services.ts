@@ -5,6 +5,7 @@ import { type Module, outside, type Value } from '../../program/values'
 import { dashed } from '../dashed'
 import { Marks, methodsOfType } from '../marks'
 import type { Reading } from '../routes'
+import { noteNothing } from './aspnet-app-modules'
 import { routerFor } from './aspnet-branches'
 import { dynamicServiceOf } from './aspnet-dynamic-services'
 import { readHandler } from './aspnet-handlers'
@@ -164,9 +165,7 @@ export function readAppService(tracer: Tracing, code: TypeCode, module: Module):
     const { verb, path } = addressOf(method)
     add(method, verb, path, [handler], (reading) => {
       readHandler(reading, handler, 'either')
-      // What gives nothing back says so.
-      for (const reply of reading.contract.replies)
-        if (reply.status === '200' && !reply.mediaType) reply.status = '204'
+      noteNothing(reading.contract)
     })
   }
   const names = new Set(code.methods.map((one) => one.name))

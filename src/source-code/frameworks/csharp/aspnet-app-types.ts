@@ -1,13 +1,14 @@
 import type { JsonObject } from '../../../base/record'
 import type { Knowledge } from '../../program/natives'
-import { boolean, format, int32, int64, string } from '../../types/basics'
+import { binary, boolean, each, format, int32, int64, string } from '../../types/basics'
 import { allGiven, orNothing } from '../../types/csharp'
 import { schemasOf } from '../../types/schemas'
 
 // What services of applications give back and take: types of their package that those of a program build on.
 
 const someone = orNothing('string', 'uuid')
-const extra = { extraProperties: { type: 'object', additionalProperties: true } }
+const anything: JsonObject = { type: 'object', additionalProperties: true }
+const extra = { extraProperties: anything }
 const created = { creationTime: format('date-time'), creatorId: someone }
 const changed = {
   ...created,
@@ -53,6 +54,8 @@ export const appTypes: Knowledge['types'] = {
     ]),
   ),
   ...Object.fromEntries(Object.entries(asked).map(([name, own]) => [name, () => allGiven(own)])),
+  ExtraPropertyDictionary: () => anything,
+  ...each('IRemoteStreamContent RemoteStreamContent', () => binary),
   ListResultDto: (tracer, [type]) =>
     allGiven({ items: { type: 'array', items: type ? schemasOf(tracer).ofType(type) : {} } }),
   PagedResultDto: (tracer, [type]) =>

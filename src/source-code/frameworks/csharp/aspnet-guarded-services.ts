@@ -5,14 +5,12 @@ import type { Module } from '../../program/values'
 import { isTestFile } from '../../test-files'
 import { sameMethod } from '../marks'
 import { foreignBase } from './aspnet-marks'
+import { hasModules } from './aspnet-programs'
 
 // `[Authorize]` above a service of an application holds for whoever calls it: a controller is given something that looks
 // for that before it calls the service.
 
 const isService = /^(?:\w*App(?:lication)?Service|DomainService|I(?:Transient|Scoped|Singleton)Dependency)$/
-
-/** Whether a program is put together of such modules, whose package does that. */
-const hasModules = ({ program }: Tracing): boolean => program.building('csharp', 'AbpModule').length > 0
 
 interface Guarded {
   /** As an interface has them: what a service calls of itself isn't looked at. */

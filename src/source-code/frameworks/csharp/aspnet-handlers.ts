@@ -17,6 +17,7 @@ import {
   type Typed,
   type Value,
 } from '../../program/values'
+import { binary } from '../../types/basics'
 import { schemasOf } from '../../types/schemas'
 import { type DocumentedAnswer, noteDocumented } from '../documented-answers'
 import { classOf, Marks, methodOf } from '../marks'
@@ -203,7 +204,9 @@ function noteAnswers(
     const { type } = typed
     const whole = isEmptied && type.is === 'nullable' ? type.of : type
     const isText = whole.is === 'named' && whole.name === 'string'
-    add(usual, { typed: { ...typed, type: whole }, mediaType: isText ? 'text/plain' : 'application/json' })
+    const isFile = schemasOf(tracer).ofType({ ...typed, type: whole }).format === binary.format
+    const mediaType = isText ? 'text/plain' : isFile ? 'application/octet-stream' : 'application/json'
+    add(usual, { typed: { ...typed, type: whole }, mediaType })
     if (whole !== type) add('204', {})
   } else for (const one of rest) if (!isNull(one)) add(usual, { value: one })
 }

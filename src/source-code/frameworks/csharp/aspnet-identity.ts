@@ -1,9 +1,9 @@
 import type { JsonObject } from '../../../base/record'
 import type { Call } from '../../program/natives'
 import { unknown } from '../../program/values'
-import { signInBy } from '../../sign-in/sign-ins'
 import { boolean, each, int32, int64, string } from '../../types/basics'
 import type { Router } from '../routes'
+import { bare, waysOf } from './aspnet-schemes'
 
 // `app.MapIdentityApi<User>()` adds what people sign up and sign in with.
 
@@ -85,9 +85,11 @@ export function addIdentity(router: Router, { module, line }: Call): void {
         module,
         line,
         handlers: [unknown],
-        read: ({ contract }) => {
-          const by = signInBy('bearerAuth')
-          contract.guards.push(path.startsWith('/manage') ? { does: 'asks', by } : { does: 'answers' })
+        read: ({ contract, tracer }) => {
+          const isAsked = path.startsWith('/manage')
+          contract.guards.push(
+            isAsked ? { does: 'asks', ...waysOf(tracer, module, [bare]) } : { does: 'answers' },
+          )
           if (body) contract.bodyAs('application/json').schema = body
           for (const [name, schema] of Object.entries(query)) {
             const input = contract.query.get(name.replace('?', ''))

@@ -79,6 +79,9 @@ const sources: Record<string, Place> = {
   AsParameters: 'parts',
 }
 
+const isOneValue = ({ type, enum: choices }: JsonObject): boolean =>
+  choices !== undefined || /^(?:string|integer|number|boolean)$/.test(`${type}`)
+
 const staticOf = ({ methods }: TypeCode, name: string): FunctionCode | undefined =>
   methods.find((one) => one.name === name && one.fixed)
 
@@ -90,14 +93,14 @@ function placeOf(
   module: Module,
   sent: Sent,
 ): { place: Place; name?: string | undefined } {
-  const { marks: own } = parameter
-  const mark = own.find(({ name }) => Object.hasOwn(sources, name))
-  const binder = own.find(({ name }) => name === 'ModelBinder')
+  const mark = parameter.marks.find(({ name }) => Object.hasOwn(sources, name))
+  const binder = parameter.marks.find(({ name }) => name === 'ModelBinder')
   const name = plainTextOf(marks.named(mark ?? binder, 'Name'))
   const { method } = reading.contract
   const whole = recordOf(schemasOf(reading.tracer).resolved(schema))
-  const isPlain = whole.enum !== undefined || /^(?:string|integer|number|boolean)$/.test(`${whole.type}`)
-  const meaning = parameter.type && reading.tracer.meanings.of({ type: parameter.type, module })
+  const isPlain = isOneValue(whole)
+  const own = parameter.type?.is === 'nullable' ? parameter.type.of : parameter.type
+  const meaning = own && reading.tracer.meanings.of({ type: own, module })
   const code = meaning?.is === 'defined' ? meaning.code : undefined
   // `static bool TryParse(string text, out Point point)`
   const isParsed = code !== undefined && staticOf(code, 'TryParse') !== undefined
@@ -231,7 +234,8 @@ export function argumentFor(
       if (!isForm) contract.bodyRequired = !isOptional
       const mediaType = isForm ? (isPlain ? formType : 'multipart/form-data') : 'application/json'
       if (typed && only) contract.bodyAs(mediaType).schema = partOf(schemas.resolved(schema), only)
-      else if (typed && (!isForm || schema.$ref)) contract.bodyAs(mediaType).typed = typed
+      else if (typed && (!isForm || (schema.$ref && !isOneValue(schemas.resolved(schema)))))
+        contract.bodyAs(mediaType).typed = typed
       else if (isForm) {
         // One file makes the whole form one with parts.
         const hasParts =

@@ -12,6 +12,10 @@ const programsIn = once(({ program }: Tracing): string[] =>
   ),
 )
 
+/** `class ShopModule : AbpModule`: the package of such modules does more for all that a program answers. */
+export const hasModules = ({ program }: Tracing): boolean =>
+  program.building('csharp', 'AbpModule').length > 0
+
 /** The projects that were started. */
 const started = once((): Set<string> => new Set())
 

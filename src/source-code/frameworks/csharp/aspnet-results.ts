@@ -170,6 +170,7 @@ export const madeResults: Record<string, Native> = {
   StatusCodeResult: results.StatusCode!,
   JsonResult: whole,
   ContentResult: texted('text/plain'),
+  ...each('ViewResult PartialViewResult ViewComponentResult PageResult', results.View!),
   EmptyResult: nothing,
   ...each('FileStreamResult FileContentResult PhysicalFileResult VirtualFileResult', results.File!),
 }

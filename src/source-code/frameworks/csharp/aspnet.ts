@@ -1,4 +1,5 @@
 import type { FunctionCode, Mark, TypeCode } from '../../code'
+import { givesNothing } from '../../program/calls'
 import { projectAround } from '../../program/links/csharp'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { hole, type Module, oneOf, outside, pathIn, text, type Value } from '../../program/values'
@@ -7,7 +8,7 @@ import type { Framework } from '../framework'
 import { Marks, meantIn, methodsOfType } from '../marks'
 import { joinPaths, Routers, routerValue } from '../routes'
 import { antiforgery, noteForgery } from './aspnet-antiforgery'
-import { appModules } from './aspnet-app-modules'
+import { appModules, noteNothing } from './aspnet-app-modules'
 import { readAppService } from './aspnet-app-services'
 import { appTypes } from './aspnet-app-types'
 import { askedVersions, noteAskedVersion } from './aspnet-asked-versions'
@@ -21,7 +22,7 @@ import { middlewareMembers } from './aspnet-middleware'
 import { isOfOData, odata, odataRoute } from './aspnet-odata'
 import { pages, pagesOf } from './aspnet-pages'
 import { pathBase, usePathBase } from './aspnet-path-base'
-import { noteStarted } from './aspnet-programs'
+import { hasModules, noteStarted } from './aspnet-programs'
 import { besidePage, readLonePages, readPage } from './aspnet-razor'
 import { wholeRequests } from './aspnet-requests'
 import { responses } from './aspnet-responses'
@@ -155,6 +156,8 @@ function read(tracer: Tracing, module: Module): void {
                     reading.contract.guards.push({ does: 'unknown' })
                   const sent = isWebApi || isOData ? 'either' : 'form'
                   readHandler(reading, handler, says('ApiController') ? 'body' : sent)
+                  if (hasModules(tracer) && method.returns && givesNothing(method.returns))
+                    noteNothing(reading.contract)
                   noteWrapped(reading, module, all)
                   noteFormats(reading, module, all)
                 },

@@ -203,13 +203,15 @@ function isOfAddress({ meanings }: Call['tracer'], into: Value): boolean {
   return fields.length > 0 && fields.every((field) => markOf(field, 'uri', 'param') && !markOf(field, 'json'))
 }
 
-/** `server.JSON(w, http.StatusOK, user)`: whatever package writes it, the status says which of them is the answer. */
+/** `server.JSON(w, http.StatusOK, user)`, `rest.RenderJSON(w, user)`: whatever package writes it. */
 const writtenByOthers: Native = ({ tracer: { contract }, args }) => {
   const isHanded = (one: Value) => one.is === 'outside' && /^http\.(?:ResponseWriter|Request)$/.test(one.path)
-  const to = args.some((one) => one.is === 'outside' && one.path === writer)
-  const [status, ...others] = args.filter((one) => !isHanded(one))
-  if (!to || others.length !== 1 || statusesOf(status).length === 0) return undefined
-  replyWith(contract, status, others[0])
+  if (!args.some((one) => one.is === 'outside' && one.path === writer)) return undefined
+  const given = args.filter((one) => !isHanded(one))
+  const [first, another, ...others] = given
+  const status = another && [first, another].find((one) => statusesOf(one).length > 0)
+  if (!first || others.length > 0 || (another && !status)) return undefined
+  replyWith(contract, status, status === first ? another : first)
   return unknown
 }
 

@@ -19,6 +19,7 @@ import { noteBelow, splitAddresses } from './addresses'
 import { grpcGateway } from './grpc-gateway'
 import { httpKnowledge, partNamed } from './handlers'
 import { rata } from './rata'
+import { group, routeGroups } from './routegroup'
 import { httpStyle, mounts, readDistributors, readHandler } from './served'
 
 const style = httpStyle
@@ -29,7 +30,7 @@ function routerOf({ tracer, self }: Call): Router {
   const one = oneOf(self)
   // `type Server struct { *http.ServeMux }` is one, too.
   const isOwn = one.is === 'object' || one.is === 'instance'
-  if (isOwn || (one.is === 'outside' && one.path.startsWith(mux)))
+  if (isOwn || (one.is === 'outside' && (one.path.startsWith(mux) || one.path === group)))
     return Routers.of(tracer).behind(self, style)
   return sharedRouter(tracer)
 }
@@ -95,7 +96,7 @@ const isFiles = (one: { is: string; path?: string }) =>
 
 export const nethttp: Framework = {
   style,
-  uses: /\bhttp\.(?:HandleFunc|Handle|NewServeMux|ServeMux|StripPrefix)\b|"github\.com\/(?:julienschmidt\/httprouter|tedsuo\/rata)"|\/grpc-gateway\/(?:v\d+\/)?runtime"[\s\S]*\.NewServeMux\(/,
+  uses: /\bhttp\.(?:HandleFunc|Handle|NewServeMux|ServeMux|StripPrefix)\b|"github\.com\/(?:julienschmidt\/httprouter|tedsuo\/rata|go-pkgz\/routegroup)"|\/grpc-gateway\/(?:v\d+\/)?runtime"[\s\S]*\.NewServeMux\(/,
   readAll: (tracer, modules) => {
     readDistributors(tracer, modules)
     splitAddresses(tracer)
@@ -103,6 +104,7 @@ export const nethttp: Framework = {
   calls: {
     ...httpKnowledge.calls,
     ...rata,
+    ...routeGroups(handle),
     ...grpcGateway,
     'http.NewServeMux': ({ tracer }) => routerValue(mux, Routers.of(tracer).make(style, true)),
     ...each('http.HandleFunc http.Handle', handle),

@@ -46,7 +46,11 @@ export function judgeHandler(tracer: Tracing, language: Language, ways: Outcomes
   ]
   const kept = missed.filter(({ isReached }) => !isReached)
   if (answered.length > 0 && asking.length > 0) {
-    const found = bySettings(kept, answered) ?? (areRead(ways, asking, answered) && { does: 'asks some' })
+    // A handler may refuse requests itself, and do without where a setting has no key.
+    const isLeft = () => bySettings(asking, answered)?.isLeftToSettings === true
+    const found =
+      bySettings(kept, answered) ??
+      (areRead(ways, asking, answered) && { does: 'asks some', ...(isLeft() && { isLeftToSettings: true }) })
     if (found) return { ...found, ...signInsOf(tracer, language, asking) }
   }
   // A handler that reads no credentials is public, even if it only answers errors such as 404.

@@ -29,7 +29,7 @@ export function bySettings(
 
 /** `authMode == auth.Disabled`, `auth.Credentials != nil`, `repository.isPublic` */
 const opensAll =
-  /config|setting|option|"(?:get_?)?env|environ|feature|flag|mode"|(?:en|dis)abled?|allow|requir|credential|private|public|visib|anonymous|guest/i
+  /config|setting|option|"(?:get_?)?env|environ|feature|flag|mode"|(?:en|dis)abled?|allow|requir|credential|api_?key|private|public|visib|anonymous|guest/i
 
 /** `auth.Credentials != nil`, `repository.isPublic` */
 const opensUsually = /credential|api_?key|password|secret|token|private|public|visib/i
