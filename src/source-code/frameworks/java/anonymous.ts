@@ -3,7 +3,7 @@ import type { SignIn } from '../../program/contract'
 import { fitting } from '../../program/fitting-pattern'
 import type { Located } from '../../program/values'
 import { End, Thrown } from '../../sign-in/anonymous/ends'
-import { errorOf, noToken } from '../../sign-in/anonymous/foreign'
+import { errorOf, lacksSomething, noToken } from '../../sign-in/anonymous/foreign'
 import { not, same } from '../../sign-in/anonymous/operators'
 import {
   decided,
@@ -565,6 +565,8 @@ function ofShiro(way: Way, name: string): Thing | undefined {
 
 const shiroSubject = (way: Way): Thing =>
   objectOf({
+    // `getSubject(request, response).login(new Token(key))` throws, where the request has no key.
+    login: native(([token = unknown]) => (lacksSomething(token) ? demand(way, missing) : something)),
     ...natives('getPrincipal isAuthenticated isRemembered getSession isPermitted hasRole', () =>
       way.look('user', ''),
     ),

@@ -102,6 +102,8 @@ function guardNamed(reading: Reading, said: string): Guard {
 /** It needs a definition to ask anybody, unless it comes with one. */
 const startsShiro = isBuiltWith(/\bshiro[\w-]*(?:web|spring-boot)-(?:web-)?starter\b/)
 const hasFilter = saidInCode(/\bShiroFilter\w*/)
+/** Rules of a module of Guice aren't read: whatever else asks for a key, they may ask for a sign-in. */
+export const hasUnreadRules = saidInCode(/\bextends\s+ShiroWebModule\w*/)
 
 /** What Shiro does with an anonymous request, where a program has it. */
 export function guardOfShiro(reading: Reading, asked: Asked): Guard | undefined {
@@ -140,7 +142,9 @@ export const shiro: Record<string, Native> = {
   },
   'any.setFilters': ({ tracer, args, self }) => {
     const one = oneOf(self)
-    if (one.is === 'outside' && /Shiro/.test(one.path) && args[0]) given(tracer).push(args[0])
+    // `class ShopShiroFilters extends ShiroFilterFactoryBean` is one, too.
+    const name = one.is === 'outside' ? one.path : (classOf(tracer, one)?.code.name ?? '')
+    if (name.includes('Shiro') && args[0]) given(tracer).push(args[0])
     return self
   },
   DefaultShiroFilterChainDefinition: (call) => {

@@ -18,7 +18,7 @@ import { asksItself, speaksOfUser } from './own-checks'
 import { isBuiltWith, saidInCode } from './packages'
 import type { Asked } from './request-matchers'
 import { chainsOf, decided } from './security-chains'
-import { guardOfShiro } from './shiro'
+import { guardOfShiro, hasUnreadRules } from './shiro'
 import { signInOf } from './sign-in'
 
 // Who may call an operation is said by all that a request meets on its way: rules of the server, chains of Spring
@@ -89,7 +89,7 @@ function guardsBefore(reading: Reading): Before {
   const chained = chainedAt(reading)
   const rules = [guardOfServer(reading, asked), guardOfShiro(reading, asked)].flatMap((one) => one ?? [])
   const met = [...chained.met, ...filteredAt(reading), ...interceptedAt(reading), ...advisedAt(reading)]
-  if (chained.isUntold) return { guards: [], isOpened: false, isUntold: true }
+  if (chained.isUntold || hasUnreadRules(tracer, file)) return { guards: [], isOpened: false, isUntold: true }
   // A rule that names an address and opens it means it, unless a filter looks for just such addresses.
   if (chained.isOpened)
     return {

@@ -19,6 +19,7 @@ import { judgeHandler, judgeMiddleware } from '../../sign-in/anonymous/judge'
 import { keptFor } from '../../sign-in/anonymous/kept'
 import { endWith, isSignIn, responseWith, statusIn, wordsIn } from '../../sign-in/anonymous/responses'
 import { isOfPermission } from '../../sign-in/anonymous/settings'
+import { signInsOf } from '../../sign-in/anonymous/sign-ins'
 import {
   decided,
   elseMissed,
@@ -132,7 +133,8 @@ function judged(tracer: Tracing, ways: Outcomes): Guard {
   const telling: Outcomes = ways.filter((one) => !passed || !isAboutOthers(one))
   if (ways.isCut) telling.isCut = true
   const guard = judgeMiddleware(tracer, python, telling)
-  const isShut = guard.does === 'passes' && ways.every(({ status }) => /^[45]/.test(status ?? ''))
+  // `503` is for when the program can't work, not for strangers.
+  const isShut = guard.does === 'passes' && ways.every(({ status }) => /^[45](?!03$)|^403/.test(status ?? ''))
   return isShut ? { ...guard, does: 'unknown' } : guard
 }
 
@@ -156,6 +158,26 @@ export const ruleOf = (tracer: Tracing, one: Located<'function'>, given: Facts, 
     `rule ${about}`,
     () => waysOf(tracer, one, (way) => requestFor(way, given, saysYes)),
     (ways) => judgeMiddleware(tracer, python, ways),
+  )
+
+/** What a function looks for in a request to find out whose it is. */
+export const lookedForBy = (
+  tracer: Tracing,
+  one: Located<'function'>,
+  given: Facts,
+): Pick<Guard, 'by' | 'or'> =>
+  keptFor(
+    tracer,
+    one,
+    'looked for',
+    () => waysOf(tracer, one, (way) => requestFor(way, given, passesOn)),
+    (ways) => {
+      const looking = ways.filter(({ way }) => way.looked.length > 0)
+      const found = signInsOf(tracer, python, looking)
+      const isOfSession = looking.some(({ way }) => way.looked.some(({ place }) => place === 'session'))
+      // A header whose name only a setting knows is none that we can tell.
+      return found.by === ofVisitor && !isOfSession ? {} : found
+    },
   )
 
 const saysYes: Answers = (way, value) => {
@@ -328,6 +350,9 @@ function isRequest({ tracer }: Way, { name, type }: Parameter, module: Module): 
   return names.some((one) => /(?:^|\.)(?:Http|WSGI|ASGI)?Request$/.test(one))
 }
 
+/** `session.clear()`, `session.permanent = True` */
+const isOfAny = /^(?:clear|update|permanent|modified|new|keys|items|values)$/
+
 const looksUp = 'get pop has getlist get_all setdefault get_signed_cookie'.split(' ')
 
 /** `headers['X-Key']`, `headers.get('X-Key', '')` */
@@ -354,7 +379,9 @@ function requestOf(way: Way): Of<'object'> {
     showsWho(name) ? way.look(isKnown ? 'cookie' : 'session', name) : unknown,
   )
   // An anonymous session holds no data of a user.
-  const session = mapOf((name) => (isForOthers.test(name) ? unknown : way.look('session', name)))
+  const session = mapOf((name) =>
+    isForOthers.test(name) || isOfAny.test(name) ? unknown : way.look('session', name),
+  )
   const query = mapOf((name) => (isKey.test(name) ? way.look('query', name) : way.read('query', name)))
   const form = mapOf((name) => (isFormKey.test(name) ? way.look('body', name) : way.read('body', name)))
   const userIn = (name: string): Thing => (showsWho(name) ? way.look('user', name) : unknown)
@@ -449,7 +476,9 @@ export const python: Language = {
     if (path === 'get_response') return native(() => passOn(way))
     // What a column holds may be nothing.
     if (path === 'field') return unknown
-    const [, name] = ofPackage.exec(path) ?? []
+    const [, name] = /^flask\._(?:request|app)_ctx_stack\.top$/.test(path)
+      ? ['', 'g']
+      : (ofPackage.exec(path) ?? [])
     return name || /(?:^|\.)request$/.test(path) ? keptAs(way, name ?? 'request') : undefined
   },
   named: (way, name) => (/^(?:request|current_user)$/.test(name) ? keptAs(way, name) : undefined),
@@ -612,7 +641,8 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
         found.is === 'started' && found.value.is === 'outside' && found.value.self !== undefined
       if (name === 'hasattr' && isUnseen && isAllKnown(way, first)) return plain(false)
       const isNone = isMissing(found) || (isView(first) && found.is === 'plain' && found.value === undefined)
-      return isNone && args[2] ? args[2] : found
+      if (!isNone || !args[2]) return found
+      return isMissing(found) && args[2].is === 'plain' ? { ...args[2], isMissed: true } : args[2]
     }
     case 'isinstance':
       if (isVisitor(first)) return decided(/anonym/i.test(keyIn(second)))
@@ -645,6 +675,9 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
       return way.request
     case 'Headers':
       return way.request && way.member(way.request, 'headers')
+    // `if not Permission(RoleNeed('editor')).can()`: nobody has any before signing in.
+    case 'can':
+      return self && isPermission(way, self) ? way.look('user', name) : undefined
     // `if not has_required_scope(request, scopes)`: it holds if no scope is required.
     case 'has_required_scope':
       return second.is === 'list' && second.items.length === 0 ? plain(true) : way.look('user', name)
@@ -679,6 +712,13 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
   if (args.some(isVisitor)) return missing
   return responseOf(path, args) ?? (servesAll.test(path) && !args.some(isMissing) ? unknown : undefined)
 }
+
+/** Of `flask_principal`, or one of the program that builds on that */
+function isPermission({ tracer }: Way, one: Thing): boolean {
+  if (one.is === 'started' && one.value.is === 'outside') return one.value.path.startsWith(principal)
+  return one.is === 'object' && one.type !== undefined && foreignBases(tracer, one.type).includes(principal)
+}
+const principal = 'flask_principal.Permission'
 
 /** One of a model that builds on nothing but the framework: what can't be found there isn't there. */
 function isAllKnown({ tracer }: Way, one: Thing): boolean {

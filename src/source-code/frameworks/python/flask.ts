@@ -25,7 +25,6 @@ import {
 } from '../../program/values'
 import { foreignGuard } from '../../sign-in/foreign-guards'
 import { buildsOnStrict } from '../../sign-in/refusing'
-import { signInWithCookie } from '../../sign-in/sign-ins'
 import { binary, each } from '../../types/basics'
 import { showAddress } from '../addresses-seen'
 import { followHandlers } from '../follow-handlers'
@@ -48,6 +47,7 @@ import { httpAuthCalls } from './flask-httpauth'
 import { readInvenio } from './flask-invenio'
 import { jsonApiCalls } from './flask-jsonapi'
 import { parserCalls } from './flask-parsers'
+import { session, sessionsOf } from './flask-sessions'
 import { ofVisitor } from './foreign-decorators'
 import { aroundAll, decoratorsOf, nameSession } from './guards'
 import { type MadeResponse, responseIn, setLater } from './responses'
@@ -180,8 +180,6 @@ function followAround(
   return handler
 }
 
-const session = signInWithCookie('session')
-
 /** What stands before a handler, around it, and what it does itself with an anonymous request. */
 function noteGuards(reading: Reading, owner?: Value): void {
   const { tracer, contract, route } = reading
@@ -218,7 +216,7 @@ function noteOwnGuards(reading: Reading, handler: Value, owner: Value | undefine
   contract.guards.push(answererOf(tracer, handler))
   // Whoever showed a key before that is the user, too.
   for (const guard of contract.guards) guard.heedsEarlier ||= guard.by === ofVisitor
-  nameSession(contract, session)
+  nameSession(contract, ...sessionsOf(tracer))
   // A guard of a package may not say how users sign in.
   const isUntold = hasLogin.in(tracer) && contract.guards.every(({ by }) => !by)
   for (const guard of contract.guards) if (isUntold && guard.does === 'asks') guard.by = session

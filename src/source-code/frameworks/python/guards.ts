@@ -11,12 +11,14 @@ import { foreignDecorator, ofVisitor } from './foreign-decorators'
 
 // What stands before a handler, or around it, does with an anonymous request.
 
-/** Guards that look at the session of a visitor mean this cookie. */
-export function nameSession({ guards }: Contract, session: SignIn): void {
-  const named = (one: SignIn) => (one === ofVisitor ? session : one)
+/** Guards that look at the session of a visitor mean this cookie, or whatever else tells whose it is. */
+export function nameSession({ guards }: Contract, ...sessions: readonly SignIn[]): void {
   for (const guard of guards) {
-    if (guard.by) guard.by = named(guard.by)
-    if (guard.or) guard.or = guard.or.map(named)
+    if (!guard.by) continue
+    const all = [guard.by, ...(guard.or ?? [])].flatMap((one) => (one === ofVisitor ? sessions : one))
+    const [by, ...or] = new Set(all)
+    delete guard.by
+    if (by) Object.assign(guard, { by, or })
   }
 }
 

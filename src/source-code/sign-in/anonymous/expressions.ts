@@ -217,8 +217,10 @@ export class Expressions {
     const home =
       language.hasZeros && !scope.find(name) ? tracer.names.holding(scope.module, name)?.scope : undefined
     const isFixed = home ? isSettled(home) : !scope.find(name) || isSettled(scope) || isConstant.test(name)
-    // Programs in Go can't say that a list stays as it is declared.
-    const isSaid = language.hasZeros === true && (value.is === 'list' || value.is === 'text')
+    // Programs in Go and Python can't say that a list stays as it is declared.
+    const isSaid =
+      (value.is === 'list' && scope.module.language === 'python') ||
+      (language.hasZeros === true && (value.is === 'list' || value.is === 'text'))
     const found = this.way.started(value, isFixed || isSaid)
     return language.named?.(this.way, name, found !== unknown) ?? found
   }

@@ -100,7 +100,7 @@ export function callForeign(
   return found
 }
 
-const lacksSomething = (one: Thing): boolean =>
+export const lacksSomething = (one: Thing): boolean =>
   isEmpty(one) ||
   (one.is === 'object' &&
     [...one.members.values()].some(

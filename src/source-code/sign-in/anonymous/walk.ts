@@ -465,7 +465,10 @@ export class Walk extends Way {
         }
         continue
       }
-      return this.#execute(body, this.#within(names))
+      const given = this.#execute(body, this.#within(names))
+      // `if (!user) greetStranger(); …`
+      if (!given && !mayLeave(body)) this.missedAfter = before
+      return given
     }
     // `if (user) greet(user); …`: what follows happens whoever asks.
     if (!ways.some(({ body }) => mayLeave(body))) this.missedAfter = before
@@ -583,8 +586,13 @@ const mayLeave = (body: readonly Statement[]): boolean =>
   body.some((one) => {
     if (one.is === 'block' || one.is === 'each') return mayLeave(one.body)
     if (one.is === 'ways') return one.ways.some((way) => mayLeave(way.body))
+    // `request.session['language'] = 'en'` is for later requests.
+    if (one.is === 'set' && one.to.is === 'item') return !isSession(one.to.of)
     return !(one.is === 'do' && one.value.is === 'call')
   })
+
+const isSession = (one: Expression): boolean =>
+  (one.is === 'name' || one.is === 'member') && /^session$/i.test(one.name)
 
 const goesOn = native(() => something)
 
