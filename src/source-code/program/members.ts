@@ -192,7 +192,14 @@ export class Members {
     if (written && !isCalled) return written
     const self: Value = { is: 'input', input }
     const typed = input.typed && this.own(this.tracer.instance(input.typed), name, module)
-    if (typed && (isCalled ? typed.is === 'function' : isKnown(typed))) return typed
+    if (typed && (isCalled ? typed.is === 'function' : isKnown(typed))) {
+      // `if (!request.query.room) …`: whatever its type says, the code may ask for a parameter.
+      const isParameter = module.language === 'javascript' && input.usual && typed.is === 'instance'
+      if (!isParameter) return typed
+      const one = input.get(name)
+      one.typed ??= typed.typed
+      return { is: 'input', input: one }
+    }
     const isMethod = isCalled || (module.language !== 'javascript' && this.calls.has(`input.${name}`))
     if (isMethod) return outside(`input.${name}`, { self })
     if (name === 'length') {
