@@ -19,6 +19,7 @@ import {
 } from '../code'
 import type { Syntax } from '../syntax'
 import { annotationsIn } from './php-annotations'
+import { columnType } from './php-columns'
 import { commentsAbove, documented, propertiesIn, withItems } from './php-docs'
 import {
   binary,
@@ -312,7 +313,7 @@ function typeCode(node: Syntax, doc?: string, comment?: string): TypeCode {
       for (const one of part.every('property_element')) {
         const value = one.get('default_value')
         const marks = [...marksOf(part), ...annotationsIn(comment, part.line)]
-        const said = withItems(documented(noted && type(noted), comment, '@var'), marks)
+        const said = withItems(documented(noted && type(noted), comment, '@var'), marks) ?? columnType(marks)
         code.fields.push({
           // `User::$path` is something else than `User::path()` and `User::path`.
           name: isStatic ? `$${bare(one.get('name'))}` : bare(one.get('name')),

@@ -1,10 +1,13 @@
-import { named } from '../code'
+import { named, type Parameter, type TypeCode } from '../code'
 import { becomes } from '../program/builtins'
 import { type Call, type Knowledge, methodsOf, type Native, type Tracing } from '../program/natives'
+import { isVague } from '../program/vague'
 import {
   constant,
   eitherOf,
+  type Located,
   list,
+  type Module,
   oneOf,
   outside,
   shaped,
@@ -39,7 +42,38 @@ function answerTo(tracer: Tracing, typed: Typed | undefined, depth = 0): Value |
   return undefined
 }
 
-const sent: Native = ({ tracer, args }) => {
+/** What the only method does that takes such a request: `Task<IResult> Handle(GetOrder request)`. */
+function handled(tracer: Tracing, request: Value, typed: Typed | undefined): Value | undefined {
+  const meaning = typed && tracer.meanings.of(typed)
+  if (meaning?.is !== 'defined') return undefined
+  const takes = (module: Module, { type }: Parameter) => {
+    const of = type && tracer.meanings.of({ type, module })
+    return of?.is === 'defined' && of.code === meaning.code
+  }
+  const [found, another] = tracer.program.handling('csharp', meaning.code.name).flatMap((module) =>
+    [...module.types.values()].flatMap((type) =>
+      type.code.methods.flatMap((code): Located<'function'>[] => {
+        const [first] = code.parameters
+        if (!/^(?:Handle|Execute)(?:Async)?$/.test(code.name) || !first || !takes(module, first)) return []
+        return [{ is: 'function', code, scope: module.scope, self: selfIn(type.code, module) }]
+      }),
+    ),
+  )
+  return found && !another ? tracer.call(found, [request], found.scope.module) : undefined
+}
+
+const selfIn = ({ name }: TypeCode, module: Module): Value => ({
+  is: 'instance',
+  typed: { type: named(name), module },
+})
+
+/** `IRequest<IResult>` and `InvokeAsync<object>(request)` leave it to the code what is answered. */
+const saysNothing = (value: Value | undefined): boolean => {
+  if (value?.is === 'instance') return isVague(value.typed.type)
+  return value?.is === 'outside' ? isVague(named(value.path)) : value?.is !== 'constant'
+}
+
+const sent: Native = ({ tracer, args, types }) => {
   const one = oneOf(args[0])
   const typed =
     one.is === 'object'
@@ -50,7 +84,9 @@ const sent: Native = ({ tracer, args }) => {
           ? one.input.typed
           : undefined
   noteSent(tracer, typed)
-  return answerTo(tracer, typed) ?? outside('any.Send()')
+  const said = answerTo(tracer, typed) ?? (types[0] && tracer.instance(types[0]))
+  const made = saysNothing(said) ? handled(tracer, one, typed) : undefined
+  return made && made.is !== 'unknown' ? made : (said ?? outside('any.Send()'))
 }
 
 /**
@@ -111,7 +147,7 @@ export const csharpLibrary: Knowledge = {
       () => shaped(string),
     ),
     ...each('Guid.NewGuid', () => shaped(format('uuid'))),
-    ...each('any.Send IMediator.Send ISender.Send', sent),
+    ...each('any.Send IMediator.Send ISender.Send IMediator.InvokeAsync IMessageBus.InvokeAsync', sent),
     ...each('any.Match any.MatchAsync', matched),
     ...each('any.Map any.MapAsync IMapper.Map any.Adapt', mapped),
     ...each('any.ProjectTo any.ProjectToType', (({ tracer, types: [type] }) =>

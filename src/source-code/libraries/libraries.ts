@@ -39,6 +39,7 @@ import { loaderLibrary } from './script-loaders'
 import { resultLibrary } from './script-results'
 import { sessionLibrary } from './script-sessions'
 import { settingsLibrary } from './script-settings'
+import { sqlDrivers } from './script-sql'
 import { scriptStores } from './script-stores'
 import { sequelize } from './sequelize'
 import { typeorm } from './typeorm'
@@ -58,6 +59,7 @@ const libraries: Record<LanguageId, readonly Knowledge[]> = {
     requestSchemas,
     classTransformer,
     scriptStores,
+    sqlDrivers,
     mongoose,
     typeorm,
     sequelize,

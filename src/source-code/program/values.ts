@@ -565,7 +565,10 @@ export class Scope {
         continue
       }
       scope.#given?.delete(name)
-      return void scope.names.set(name, value)
+      // `function close() { store = null }`: what a program has while it runs counts.
+      const isClosed = scope !== this && scope === scope.module.scope && isNothing(value)
+      if (!isClosed || isNothing(scope.names.get(name))) scope.names.set(name, value)
+      return
     }
     this.names.set(name, value)
   }

@@ -29,7 +29,12 @@ export function sourceWithNames(tracer: Tracing, module: Module): string {
 }
 
 /** `Shop.KEY_HEADER`, or `header` where that is `@Value("${shop.header}") String header` */
-function textBehind(tracer: Tracing, module: Module, path: string, source: string): string | undefined {
+export function textBehind(
+  tracer: Tracing,
+  module: Module,
+  path: string,
+  source: string,
+): string | undefined {
   const [first = '', ...rest] = path.split('.')
   const written = new RegExp(`\\b${rest.at(-1) ?? first}\\s*=\\s*"([^"]*)"`).exec(source)?.[1]
   if (written !== undefined) return written

@@ -12,9 +12,11 @@ import {
   type Value,
 } from '../../program/values'
 import { isTestFile } from '../../test-files'
-import { Marks, methodOf } from '../marks'
+import { Marks, methodOf, selfOf } from '../marks'
+import { textBehind } from './credentials'
 import { putFilter } from './guards'
 import { filtersNamed } from './named-filters'
+import { filesSaying } from './packages'
 
 // Filters that say themselves before which addresses they stand, or that a module of servlets puts there.
 
@@ -32,6 +34,7 @@ function putNamedFilters(tracer: Tracing): void {
 /** `@WebFilter(urlPatterns = "/*", initParams = @WebInitParam(name = "open", value = "/login"))` */
 export const readWebFilters = once((tracer: Tracing): void => {
   readServletModules(tracer)
+  putInJetty(tracer)
   putNamedFilters(tracer)
   for (const module of new Set(bases.flatMap((base) => tracer.program.building('java', base))))
     for (const type of isTestFile(module.path) ? [] : module.types.values()) {
@@ -51,6 +54,25 @@ function readServletModules(tracer: Tracing): void {
       const method = code.methods.find(({ name }) => name === 'configureServlets')
       if (method) tracer.call(methodOf(method, code, module), [], module)
     }
+}
+
+/** `context.addFilter(new FilterHolder(injector.getInstance(SignedIn.class)), "/api/*", …)` of Jetty */
+const inJetty =
+  /\.addFilter\(\s*(?:new\s+FilterHolder\(\s*)?(?:\w+\.getInstance\(\s*|new\s+)?([A-Z]\w*)\b[^;"]*?,\s*(?:"(\/[^"]*)"|([A-Z]\w*\.)?([A-Z][A-Z\d_]+)(?:\s*\+\s*"([^"]*)")?)\s*,/g
+
+function putInJetty(tracer: Tracing): void {
+  const { program } = tracer
+  for (const path of filesSaying(tracer, /\bServletContextHandler\b/)) {
+    const module = program.module(path)
+    const text = program.excerpt(path, 1, Number.POSITIVE_INFINITY)
+    for (const [, name, said, owner = '', constant = '', more = ''] of module ? text.matchAll(inJetty) : []) {
+      const start = said ?? textBehind(tracer, module!, owner + constant, text)
+      const pattern = start && start + more
+      const types = program.defining('java', name!).flatMap((one) => one.types.get(name!) ?? [])
+      for (const type of pattern === undefined ? [] : types)
+        putFilter({ tracer, module: type.module }, selfOf(type.code, type.module), [pattern!])
+    }
+  }
 }
 
 /** `initParams = @WebInitParam(name = "open", value = "/login")` */

@@ -159,16 +159,18 @@ function sessionOf(tracer: Tracing, file: string): SignIn[] {
   if ([...guardSources(tracer, file)].some((source) => /\bgetSession\(/.test(source)))
     return [signInBySession(tracer, file)]
   const { program } = tracer
-  const sources = program.paths.flatMap((path) =>
-    path.endsWith('.java') && !isTestFile(path) && goTogether(program, path, file)
-      ? [program.excerpt(path, 1, Number.POSITIVE_INFINITY)]
-      : [],
+  const paths = program.paths.filter(
+    (path) => path.endsWith('.java') && !isTestFile(path) && goTogether(program, path, file),
   )
+  const sources = paths.map((path) => program.excerpt(path, 1, Number.POSITIVE_INFINITY))
   for (const source of sources) {
     const [, own, constant] = documentsKey.exec(source) ?? []
     if (own ?? constant) return [signInWithHeader(own ?? 'Authorization')]
   }
-  for (const source of sources) {
+  for (const [at, written] of sources.entries()) {
+    // `request.getHeader(Names.TOKEN_HEADER)`
+    const module = readsConstant.test(written) ? program.module(paths[at]!) : undefined
+    const source = module ? sourceWithNames(tracer, module) : written
     const [, name] = readsToken.exec(source) ?? []
     if (name) return [credentialsIn(tracer, file, source) ?? signInWithHeader(name)]
   }
@@ -178,5 +180,6 @@ const hasShiro = isBuiltWith(/\bshiro-spring/)
 /** `@ApiKeyAuthDefinition(name = HttpHeaders.AUTHORIZATION, in = ApiKeyLocation.HEADER, …)` */
 const documentsKey =
   /@ApiKeyAuthDefinition\(\s*name\s*=\s*(?:"([\w-]+)"|[\w.]*\b(AUTHORIZATION))\s*,\s*in\s*=\s*[\w.]*\bHEADER\b/
+const readsConstant = /\.getHeader(?:String)?\(\s*(?:\w+\.)*[A-Z\d_]*(?:TOKEN|AUTH)[A-Z\d_]*\s*\)/
 const readsToken =
   /\b(?:c|ctx|req(?:uest)?|\w*context)\.getHeader(?:String)?\(\s*(?:\w+\.)*"?(authori[sz]ation|(?:[\w-]*[-_])?token)"?\s*\)/i

@@ -13,10 +13,11 @@ import { signInsAt } from './symfony-access'
 import { accessFor } from './symfony-anonymous'
 import { noteFilters } from './symfony-api-filters'
 import { apiSettings } from './symfony-api-settings'
+import { contextIn } from './symfony-contexts'
 import { guardFor, noteSettings } from './symfony-guards'
 import type { Entity } from './symfony-parts'
 import { accessBy } from './symfony-permissions'
-import { contextIn, shownOf } from './symfony-serializer'
+import { shownOf } from './symfony-serializer'
 
 // The contract of one operation of API Platform: `new Post(input: Order::class, security: "is_granted('ROLE_USER')")`.
 

@@ -3,7 +3,7 @@ import type { Tracing } from '../../program/natives'
 import { once } from '../../program/once'
 import { itemsOf, type Located, plainTextOf, type Typed, unknown } from '../../program/values'
 import { namedArgument } from '../../types/basics'
-import { Marks, meantIn } from '../marks'
+import { Marks, meantIn, methodOf } from '../marks'
 
 // What serializers see of a class: its properties, and methods that stand for one.
 
@@ -15,6 +15,7 @@ export interface Part {
   marks: readonly Mark[]
   /** What its getter gives, and what it holds. */
   types: readonly Typed[]
+  getter: Located<'function'> | undefined
   /** What its setter takes, or a property that anybody sets. */
   takes: Typed | undefined
   isField: boolean
@@ -64,6 +65,7 @@ function ownParts(tracer: Tracing, { code, module }: Entity): Part[] {
       takes: takes ? { type: takes, module } : undefined,
       marks: [field?.marks ?? [], ...own.map(({ marks }) => marks)].flatMap((all) => meantIn(all, home)),
       types: [getter?.returns, field?.type, made?.type].flatMap((type) => (type ? { type, module } : [])),
+      getter: getter && methodOf(getter, code, module),
       isField: field !== undefined,
       isPublic,
       isRead: getter !== undefined || isPublic,
@@ -82,6 +84,7 @@ const joined = (own: Part, above: Part): Part => ({
   marks: [...own.marks, ...above.marks],
   types: [...own.types, ...above.types],
   takes: own.takes ?? above.takes,
+  getter: own.getter ?? above.getter,
   isField: own.isField || above.isField,
   isPublic: own.isPublic || above.isPublic,
   isRead: own.isRead || above.isRead,

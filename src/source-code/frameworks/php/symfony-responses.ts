@@ -21,7 +21,8 @@ import { answerWith } from '../answered-value'
 import type { Marks } from '../marks'
 import type { Reading } from '../routes'
 import { statusOf } from '../status'
-import { type Context, contextIn, serialized } from './symfony-serializer'
+import { type Context, contextIn, jmsCalls } from './symfony-contexts'
+import { serialized } from './symfony-serializer'
 
 // What controllers answer with: `$this->json($order, context: ['groups' => 'order:read'])`.
 
@@ -184,6 +185,7 @@ export const responseCalls: Record<string, Native> = {
       noteType(self, object([[plainTextOf(name) ?? '', value ?? unknown]])),
     add: ({ self, args: [all] }) => noteType(self, all),
   }),
+  ...jmsCalls,
   ...methodsOf(['symfony.Context'], each('setGroups addGroup addGroups', inGroups)),
   ...each(
     'SerializerInterface.serialize Serializer.serialize NormalizerInterface.normalize SerializerInterface.normalize Serializer.normalize ObjectNormalizer.normalize',

@@ -2,48 +2,17 @@ import type { JsonObject } from '../../../base/record'
 import { named, type Type, type TypeCode } from '../../code'
 import type { Property, Tracing } from '../../program/natives'
 import { once } from '../../program/once'
-import {
-  hasHole,
-  isFalse,
-  isTrue,
-  itemsOf,
-  membersOf,
-  oneOf,
-  plainTextOf,
-  shaped,
-  type Typed,
-  text,
-  unknown,
-  type Value,
-} from '../../program/values'
+import { isFalse, type Located, shaped, type Typed, text, unknown, type Value } from '../../program/values'
 import { format, integer, respelled, string } from '../../types/basics'
 import { withGiven } from '../../types/given'
 import { isEmpty } from '../../types/left-open'
 import { orNull, schemasOf, withoutNull } from '../../types/schemas'
 import { classOf, Marks, methodOf } from '../marks'
+import type { Context } from './symfony-contexts'
 import { type Entity, hasMark, isAlwaysChecked, type Part, partsOf, textsIn } from './symfony-parts'
 
 // Serializers write what getters give and what is public. `#[Groups(['order:read'])]` above a property shows it only in
 // answers of this group.
-
-/** What a program says of one answer, or of a body: `['groups' => ['order:read']]`. */
-export interface Context {
-  /** None stands for all. */
-  groups: readonly string[]
-  /** Only these properties, or all but these. */
-  attributes?: readonly string[] | undefined
-  without?: readonly string[] | undefined
-  /** What is null isn't written. */
-  skipsNull?: boolean | undefined
-  /** What a request brings goes in by setters. */
-  isSent?: boolean
-  /** `json_encode()` writes what is public, and knows nothing of a serializer's marks. */
-  isEncoded?: boolean
-  /** JMS writes all fields, and nothing that is null. */
-  isOfJms?: boolean
-  /** API Platform shows other entities by their addresses, unless something of them is in the same group. */
-  hasAddresses?: boolean
-}
 
 const isRelation = /^(?:ManyToOne|OneToOne|OneToMany|ManyToMany)$/
 const address = format('iri-reference')
@@ -55,29 +24,6 @@ export const serializerKeys: Record<string, Property> = Object.fromEntries(
     (_, __, name) => text(name.toLowerCase()),
   ]),
 )
-
-/** Undefined where that can't be read. */
-export function contextIn(value: Value | undefined): Context | undefined {
-  const one = oneOf(value)
-  const isNone = !value || (one.is === 'list' && one.items.length === 0)
-  if (!isNone && (one.is !== 'object' || one.open || [...one.members.keys()].some(hasHole))) return undefined
-  const said = membersOf(value)
-  let isTold = true
-  const textsOf = (name: string): string[] | undefined => {
-    const found = said.get(name)
-    if (!found) return undefined
-    const texts = [plainTextOf(found) ?? itemsOf(found).map(plainTextOf)].flat()
-    isTold &&= texts.length > 0 && !texts.includes(undefined)
-    return texts.map(String)
-  }
-  const context: Context = {
-    groups: textsOf('groups') ?? [],
-    attributes: textsOf('attributes'),
-    without: textsOf('ignored_attributes'),
-    skipsNull: said.has('skip_null_values') ? isTrue(said.get('skip_null_values')) : undefined,
-  }
-  return isTold ? context : undefined
-}
 
 /** How a serializer spells names that the program leaves to it. */
 const spelling = once(({ program }: Tracing): string | undefined => {
@@ -161,7 +107,7 @@ function objectOf(
   around: ReadonlySet<TypeCode>,
 ): JsonObject {
   const { isSent, isOfJms, hasAddresses } = context
-  const skipsNull = context.skipsNull || isOfJms
+  const skipsNull = context.skipsNull ?? isOfJms
   const inner = { ...context, attributes: undefined, without: undefined }
   const properties: Record<string, JsonObject> = {}
   const required: string[] = []
@@ -189,14 +135,14 @@ function objectOf(
 function schemaOf(
   tracer: Tracing,
   entity: Entity,
-  { marks, types }: Part,
+  { marks, types, getter }: Part,
   context: Context,
   around: ReadonlySet<TypeCode>,
 ): JsonObject {
   const relation = marks.find((mark) => isRelation.test(mark.name))
   if (!relation) {
     const all = types.map((typed) => schemaOfType(tracer, typed, context, around))
-    return all.find((one) => !isVague(one)) ?? all[0] ?? {}
+    return all.find((one) => !isVague(one)) ?? all[0] ?? given(tracer, getter)
   }
   const said = new Marks(tracer, entity.module).named(relation, 'targetEntity')
   const plain = types.map(({ type, ...rest }) => ({ ...rest, type: type.is === 'nullable' ? type.of : type }))
@@ -205,6 +151,13 @@ function schemaOf(
   const shown = target ? relatedTo(tracer, target, context, around) : context.hasAddresses ? address : {}
   if (/ToMany$/.test(relation.name)) return { type: 'array', items: shown }
   return types.some(({ type }) => type.is === 'nullable') ? orNull(shown) : shown
+}
+
+/** `getOwnerName() { return $this->owner->getName(); }` has no type, and gives a text. */
+function given(tracer: Tracing, getter: Located<'function'> | undefined): JsonObject {
+  const value = getter && tracer.call(getter, [], getter.scope.module)
+  const schema = value ? schemasOf(tracer).ofValue(value) : {}
+  return /^(?:string|integer|number|boolean)$/.test(String(schema.type)) ? schema : {}
 }
 
 /** `getTags(): Collection` says less than the property. */
