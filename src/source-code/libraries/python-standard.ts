@@ -11,8 +11,9 @@ const gives =
 
 export const pythonStandard: Knowledge = {
   calls: {
-    ...each('json.dumps simplejson.dumps ujson.dumps', (({ args: [data = unknown] }) =>
-      asText(data)) as Native),
+    ...each('json.dumps simplejson.dumps ujson.dumps json.JSONEncoder.encode', (({
+      args: [data = unknown],
+    }) => asText(data)) as Native),
     ...each(
       'time.time time.monotonic time.perf_counter random.random random.uniform math.sqrt',
       gives(number),
