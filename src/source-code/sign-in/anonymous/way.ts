@@ -8,6 +8,8 @@ import { type Given, isMissed, missing, type Names, perhaps, something, type Thi
 export interface Asked {
   method: string
   path: string
+  /** The path as the program has written it for the router: `/cars/:id`. */
+  route?: string
 }
 
 /** An anonymous request as a framework hands it to middleware and handlers. */
