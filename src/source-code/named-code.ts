@@ -20,16 +20,16 @@ interface Found {
   path: string
   at: number
   text: string
-  /** It belongs to what stands before the name: `Role` in `Role.update`. */
-  isOwned: boolean
+  /** How surely it belongs to what stands before the name: `Role` in `Role.update`. */
+  owned: number
 }
 
 /** `def update(`, `class Update`, `func (r *Role) Update(`, `public Role update(`, `update: (role) => {`, `Update:` in a YAML file */
 const definitionOf = (name: string): RegExp =>
   new RegExp(
     [
-      String.raw`^.*\b(?:class|const|def|enum|fn|func|function|fun|interface|let|object|record|struct|trait|type|val|var)\b[^=;\n]{0,80}?\b${name}\b`,
-      String.raw`^[ \t]+(?!(?:await|case|else|if|new|return|throw|yield)\b)(?:[\w<>[\],.?@]+[ \t]+){1,6}${name}(?:<[^>\n]*>)?\([^;\n]*$`,
+      String.raw`^.*\b(?:class|const|def|enum|fn|func|function|fun|interface|let|object|record|struct|trait|type|val|var)[ \t]+(?:\([^)\n]*\)[ \t]*)?${name}\b`,
+      String.raw`^[ \t]+(?!(?:await|case|else|if|new|return|throw|yield)\b)(?:[\w<>[\],.?@]+[ \t]+){1,6}${name}(?:<[^>\n]*>)?(?:\([^;\n]*$|[ \t]*=(?!=))`,
       String.raw`^[ \t]*(?:(?:async|get|set|static)[ \t]+)*["']?${name}["']?[ \t]*(?::|=(?!=)|\([^;\n]*\{[ \t]*$)`,
     ].join('|'),
     'gm',
@@ -57,13 +57,13 @@ export async function namedCode(root: string, names: readonly string[], near: st
           path,
           at,
           text,
-          isOwned: owner !== undefined && isOf(owner, path, text.slice(0, at + 200)),
+          owned: owner === undefined ? 0 : ownedBy(owner, path, text.slice(0, at + 200)),
         })
     }
   }
   let left = mostOfAll
   const shown = wanted.flatMap(({ found }) => {
-    const rank = ({ path, isOwned }: Found) => (isOwned ? 100 : 0) + sharedFolders(path, near)
+    const rank = ({ path, owned }: Found) => owned * 100 + sharedFolders(path, near)
     const [first] = found.toSorted((one, other) => rank(other) - rank(one))
     return first ? [`--- ${first.path} ---\n${blockAt(first)}`] : []
   })
@@ -76,11 +76,13 @@ export async function namedCode(root: string, names: readonly string[], near: st
 
 const plain = (text: string) => text.replace(/[^a-z\d]/gi, '').toLowerCase()
 
-/** `class Role {` stands above, `func (r *Role)` beside, or the file is called so. */
-const isOf = (owner: string, path: string, before: string): boolean =>
-  new RegExp(
-    String.raw`\b(?:class|impl|interface|object|record|struct|trait|\(\w+ \*?)[ \t]*${owner}\b`,
-  ).test(before) || plain(path).includes(plain(owner))
+/** `class Role {` stands above, `func (r *Role)` beside, or at least the file is called so. */
+function ownedBy(owner: string, path: string, before: string): number {
+  const holder = new RegExp(
+    String.raw`(?:\b(?:class|impl|interface|object|record|struct|trait)[ \t]+|\(\w+ \*?)${owner}\b`,
+  )
+  return holder.test(before) ? 2 : plain(path).includes(plain(owner)) ? 1 : 0
+}
 
 /** From the marks above a definition to where what stands deeper than it ends. */
 function blockAt({ text, at }: Found): string {

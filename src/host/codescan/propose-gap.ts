@@ -60,6 +60,7 @@ const saying = {
 type Place = keyof typeof saying
 
 const mostNeeded = 8
+const mostQuestions = 2
 
 const instructions = `You correct and complete the OpenAPI 3.2 contract of one HTTP operation from its source code.
 
@@ -80,7 +81,7 @@ Answer with one JSON object. Its members, each left out where it is not needed:
 - "confidence": "high", "medium" or "low".
 - "rationale": one or two sentences in English that name the code you relied on.
 
-If something decides your answer that is not shown, ask for it first: answer only {"needs": ["Role.update", "CollectionSchema"]}, with up to ${mostNeeded} names of functions, types or schemas. You get their code once, and answer then.
+If something decides your answer that is not shown, ask for it first: answer only {"needs": ["Role.update", "CollectionSchema"]}, with up to ${mostNeeded} names of functions, types or schemas. You get their code, and may ask once more.
 
 How it is merged:
 - What you leave out stays as it is, so write only what is open or wrong there, at its place, whether it was asked for or not. What you say of a field replaces what was known of that field, also behind a "$ref", for this operation only. Refer to a known schema with {"$ref": "#/components/schemas/Name"}.
@@ -153,12 +154,14 @@ export async function proposeGap(
       { role: 'user', content: JSON.stringify(question) },
     ]
     let { content, finishReason } = await client.requestContent(messages, signal, patienceMs)
-    const needed = neededIn(content)
-    if (needed.length > 0) {
+    for (let left = mostQuestions - 1; left >= 0; left--) {
+      const needed = neededIn(content)
+      if (needed.length === 0) break
       // Whoever can't read the project any more still gets an answer.
       const more = await codeOf(needed).catch(() => '')
-      const found = { code: publicSource(more) || 'Nothing of that name was found.', note: 'Answer now.' }
-      messages.push({ role: 'assistant', content }, { role: 'user', content: JSON.stringify(found) })
+      const code = publicSource(more) || 'Nothing of that name was found.'
+      const note = left > 0 ? 'Answer, or ask once more.' : 'Answer now.'
+      messages.push({ role: 'assistant', content }, { role: 'user', content: JSON.stringify({ code, note }) })
       ;({ content, finishReason } = await client.requestContent(messages, signal, patienceMs))
     }
     if (finishReason === 'length') return failure('output_limit', 'The answer of the model was cut off.')

@@ -192,7 +192,14 @@ export class Members {
     if (written && !isCalled) return written
     const self: Value = { is: 'input', input }
     const typed = input.typed && this.own(this.tracer.instance(input.typed), name, module)
-    if (typed && (isCalled ? typed.is === 'function' : isKnown(typed))) return typed
+    if (typed && (isCalled ? typed.is === 'function' : isKnown(typed))) {
+      // `if (!request.query.room) …`: whatever its type says, the code may ask for a parameter.
+      const isParameter = module.language === 'javascript' && input.usual && typed.is === 'instance'
+      if (!isParameter) return typed
+      const one = input.get(name)
+      one.typed ??= typed.typed
+      return { is: 'input', input: one }
+    }
     const isMethod = isCalled || (module.language !== 'javascript' && this.calls.has(`input.${name}`))
     if (isMethod) return outside(`input.${name}`, { self })
     if (name === 'length') {
@@ -310,7 +317,7 @@ export class Members {
         if (isCalled && module.language === 'python' && !value.type && this.calls.has(`object.${name}`))
           return outside(`object.${name}`, { self: value })
         const own =
-          (isCalled && module.language === 'rust' ? this.#methodBeside(value, name) : undefined) ??
+          (isCalled ? this.#methodBeside(value, name, module) : undefined) ??
           value.members.get(name) ??
           (isCalled ? undefined : this.#leftOut(value, name)) ??
           this.#promoted(value, name) ??
@@ -339,6 +346,7 @@ export class Members {
       case 'instance':
         return (
           this.#ofChoice(value, name, module) ??
+          (isCalled ? this.#methodBeside(value, name, module) : undefined) ??
           this.own(value, name, module) ??
           (isCalled ? undefined : this.#ofAny(value, name)) ??
           outside(name, { self: value })
@@ -359,10 +367,23 @@ export class Members {
     return found?.is === 'function' ? withAlso(found, others) : undefined
   }
 
-  /** In Rust, `shelf.fill()` is a method, whatever a field of that name holds. */
-  #methodBeside(value: Located<'object'>, name: string): Value | undefined {
-    const meaning = value.type && value.members.has(name) ? this.tracer.meanings.of(value.type) : undefined
-    const method = meaning?.is === 'defined' ? this.method(meaning, name, false) : undefined
+  /**
+   * In Rust and PHP, `shelf.fill()` is a method, whatever a field of that name holds. In PHP, it may come from a class
+   * above that of the field.
+   */
+  #methodBeside(
+    value: Located<'object' | 'instance'>,
+    name: string,
+    { language }: Module,
+  ): Value | undefined {
+    if (language !== 'rust' && language !== 'php') return undefined
+    const typed = value.is === 'object' ? value.type : value.typed
+    const meaning = typed && this.tracer.meanings.of(typed)
+    if (meaning?.is !== 'defined') return undefined
+    const isHidden =
+      (value.is === 'object' && value.members.has(name)) ||
+      meaning.code.fields.some((one) => one.name === name)
+    const method = isHidden ? this.method(meaning, name, language === 'php') : undefined
     return method && { ...method, self: value }
   }
 

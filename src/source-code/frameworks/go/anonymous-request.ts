@@ -316,6 +316,10 @@ function frameworkContext(way: Way, asked: Asked, name: string, kept: Kept): Of<
     if (set) keep(way, key, set)
     return set ?? find(way, key)
   })
+  const route = native(() => {
+    way.seeRoute()
+    return asked.path === anyPath ? something : plain(asked.route || '/')
+  })
   const header = way.member(request.members.get('Header')!, 'Get')
   const answerWith = native(([status, body]) => answer(way, status, body))
   const made: Of<'object'> = objectOf({
@@ -374,7 +378,9 @@ function frameworkContext(way: Way, asked: Asked, name: string, kept: Kept): Of<
     }),
     Next: goOn,
     Method: native(() => plain(asked.method)),
-    Path: native(() => way.member(request.members.get('URL')!, 'Path')),
+    // In Echo, that is the path of the route.
+    Path: isEcho ? route : native(() => way.member(request.members.get('URL')!, 'Path')),
+    FullPath: route,
     OriginalURL: native(() => way.member(request.members.get('URL')!, 'Path')),
     Context: native(() => kept.context),
     UserContext: native(() => kept.context),

@@ -29,7 +29,11 @@ const chainOf = (
 ): Chain => ({
   language: goLanguage,
   handOver: (way, asked) => goRequest(way, asked, onlyCookie(contract)),
-  asked: { method: contract.method, path: filled(path) },
+  asked: {
+    method: contract.method,
+    path: filled(path),
+    route: path.replace(/\{(\w+)[^}]*\}/g, ':$1'),
+  },
   functions,
   hasHandler,
   ...(adapter && { adapter }),

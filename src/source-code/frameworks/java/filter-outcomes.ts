@@ -117,7 +117,8 @@ function guardAt(reading: Reading, filter: Located<'function'>, target: Target, 
 export function targetOf({ tracer, contract, route, path }: Reading): Target {
   // Fills path parameters with a value that no list of exceptions names.
   const whole = path.replace(/\{[^}]*\}/g, '1')
-  const start = contextPath(tracer, route.module) ?? ''
+  // `context-path: /shop/`
+  const start = (contextPath(tracer, route.module) ?? '').replace(/\/+$/, '')
   return {
     method: contract.method,
     path: whole,

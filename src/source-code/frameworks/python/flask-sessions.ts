@@ -1,7 +1,7 @@
 import type { SignIn } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
 import { once } from '../../program/once'
-import type { Located } from '../../program/values'
+import type { Located, Value } from '../../program/values'
 import { objectOf } from '../../sign-in/anonymous/things'
 import { signInWithCookie } from '../../sign-in/sign-ins'
 import { methodNamed } from '../marks'
@@ -39,3 +39,17 @@ const openers = once((tracer: Tracing): Located<'function'> | undefined => {
   }
   return undefined
 })
+
+/** `api.decorators = [process_tokens]`: what is put around all resources once there is an API for them. */
+export const addedAround = once(({ program, names }: Tracing): readonly Value[] =>
+  program.paths.flatMap((path) => {
+    if (!path.endsWith('.py')) return []
+    const [, said] = assigned.exec(program.excerpt(path, 1, Number.POSITIVE_INFINITY)) ?? []
+    const module = said && program.module(path)
+    if (!module) return []
+    return [...said.matchAll(/^\s*(\w+)\s*,?$/gm)].flatMap(
+      ([, name]) => names.find(module, name!, 'value') ?? [],
+    )
+  }),
+)
+const assigned = /^\w+\.decorators\s*=\s*\[([^\]]*)\]/m

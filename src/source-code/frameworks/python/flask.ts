@@ -47,7 +47,7 @@ import { httpAuthCalls } from './flask-httpauth'
 import { readInvenio } from './flask-invenio'
 import { jsonApiCalls } from './flask-jsonapi'
 import { parserCalls } from './flask-parsers'
-import { session, sessionsOf } from './flask-sessions'
+import { addedAround, session, sessionsOf } from './flask-sessions'
 import { ofVisitor } from './foreign-decorators'
 import { aroundAll, decoratorsOf, nameSession } from './guards'
 import { type MadeResponse, responseIn, setLater } from './responses'
@@ -206,7 +206,11 @@ function noteOwnGuards(reading: Reading, handler: Value, owner: Value | undefine
   const ofAll = reading.guards.flatMap((one) =>
     one.is === 'outside' && one.path === around ? [one.data as Value] : [],
   )
-  const all = [...ofAll, ...(owner ? aboveAll(reading, owner) : []), ...route.handlers.slice(0, -1)]
+  const all = [
+    ...ofAll,
+    ...(owner ? [...addedAround(tracer), ...aboveAll(reading, owner)] : []),
+    ...route.handlers.slice(0, -1),
+  ]
   for (const one of all) contract.guards.push(aroundAll(tracer, one, handler))
   contract.guards.push(...decoratorsOf(tracer, handler))
   const first =

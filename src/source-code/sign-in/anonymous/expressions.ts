@@ -111,12 +111,15 @@ export class Expressions {
         if (isMissing(of)) return of
         // `users[token]`
         if (isMissing(at)) return at
-        const found = at.is === 'plain' ? this.way.member(of, String(at.value)) : unknown
-        const isNone = found.is === 'plain' && found.value === undefined && !found.isMissed
-        // `try: action = names[action]`
-        if (isNone && this.way.isPrepared && this.way.module.language === 'python')
-          throw new Thrown(errorOf('KeyError', []))
-        return found
+        // `session[settings.MEMBER_KEY]`
+        const said = at.is === 'unknown' && of.is === 'object' && of.reads ? at.says : undefined
+        const key = at.is === 'plain' ? String(at.value) : said
+        const found = key === undefined ? unknown : this.way.member(of, key)
+        const isNone = found.is === 'plain' && found.value === undefined
+        if (!isNone || !this.way.isPrepared || this.way.module.language !== 'python') return found
+        // `try: user = session['user']`, `try: action = names[action]`
+        if (isMissing(found)) this.way.miss()
+        throw new Thrown(errorOf('KeyError', []))
       }
       case 'call': {
         const found = this.#called(one, names)

@@ -39,7 +39,7 @@ function mayTake({ type }: Parameter, given: Thing): boolean {
 }
 
 /** `Abilities::EDIT` */
-export const isConstant = /^[A-Z][A-Z\d_]+$/
+export const isConstant = /^_?[A-Z][A-Z\d_]+$/
 
 /** A class is the same wherever it is named. */
 const ownerIn = (value: Value): unknown => (value.is === 'type' ? value.code : value)

@@ -128,7 +128,7 @@ export class Walk extends Way {
       return (returns && this.language.ofType?.(this, unknown, returns, to.names.scope)) ?? unknown
     }
     if (to.is === 'function' && givesWhetherSignedIn(to.code)) return this.look('user', to.code.name)
-    if (to.is === 'function') return this.language.gives?.(this, to.code) ?? this.#enter(to, args, self)
+    if (to.is === 'function') return this.language.gives?.(this, to.code, args) ?? this.#enter(to, args, self)
     const value = to.is === 'started' ? to.value : undefined
     const method = callable[this.module.language]
     if (method && value?.is === 'type') return this.make(to, args)
@@ -588,8 +588,12 @@ const mayLeave = (body: readonly Statement[]): boolean =>
     if (one.is === 'ways') return one.ways.some((way) => mayLeave(way.body))
     // `request.session['language'] = 'en'` is for later requests.
     if (one.is === 'set' && one.to.is === 'item') return !isSession(one.to.of)
-    return !(one.is === 'do' && one.value.is === 'call')
+    return !(one.is === 'do' && one.value.is === 'call') || isNoting(one.value)
   })
+
+/** `if (!id) problems.push('id')`: whether there are any is asked later. */
+const isNoting = ({ to }: Extract<Expression, { is: 'call' }>): boolean =>
+  to.is === 'member' && /^(?:push|add|append)$/.test(to.name)
 
 const isSession = (one: Expression): boolean =>
   (one.is === 'name' || one.is === 'member') && /^session$/i.test(one.name)
