@@ -217,7 +217,7 @@ function setting(way: Way, one: Expression, names: Names): Thing | undefined {
   return secretsSet(way.tracer).has(one.name.replace(/^_/, '').toLowerCase()) ? undefined : unknown
 }
 
-const languageOf = (signIn: SignIn | undefined): Language => ({
+const languageOf = (signIns: readonly SignIn[] = []): Language => ({
   above: 'base',
   lacking,
   areFieldsFixed: true,
@@ -245,8 +245,8 @@ const languageOf = (signIn: SignIn | undefined): Language => ({
     way.miss()
     throw new End('refused', '401')
   },
-  session: () => signIn,
-  user: () => (signIn ? [signIn] : undefined),
+  session: () => signIns[0],
+  user: () => (signIns.length > 0 ? signIns : undefined),
 })
 
 /** What a field holds that a request may leave out. */
@@ -308,7 +308,7 @@ function handedTo(way: Way, body?: Typed): Handed {
 
 /** What middleware does with one: `if (!context.Request.Headers.ContainsKey("X-Key")) { context.Response.StatusCode = 401; return; }` */
 export function middlewareGuard({ tracer, contract, path }: Reading, runs: Located<'function'>): Guard {
-  const language = languageOf(undefined)
+  const language = languageOf()
   const ways = waysThrough(tracer, {
     language,
     handOver: (way) => {
@@ -381,7 +381,7 @@ export function filterGuard(
   if (before) return before.guard
   const asked = new Map<string, boolean>()
   const language: Language = {
-    ...languageOf(undefined),
+    ...languageOf(),
     setting(_, one) {
       const wanted = marks && markIn(one)
       if (!wanted) return undefined
@@ -418,10 +418,10 @@ export function filterGuard(
 function chainOf(
   { contract, route }: Pick<Reading, 'contract' | 'route'>,
   handler: Located<'function'>,
-  signIn: SignIn | undefined,
+  signIns?: readonly SignIn[],
 ): Chain {
   return {
-    language: { ...languageOf(signIn), setting },
+    language: { ...languageOf(signIns), setting },
     handOver: (way) => handedTo(way, contract.body.typed),
     asked: { method: contract.method, path: route.path },
     functions: [handler],
@@ -431,16 +431,16 @@ function chainOf(
 
 /** Notes what answers an operation, so that others can see what it does without some input. */
 export const noteAnswering = (reading: Reading, handler: Located<'function'>): void => {
-  handlers.set(reading.contract, chainOf(reading, handler, undefined))
+  handlers.set(reading.contract, chainOf(reading, handler))
 }
 
 /** What a handler does with an anonymous request that reaches it. */
 export function handlerGuard(
   { tracer, contract, route }: Reading,
   handler: Located<'function'>,
-  signIn: SignIn | undefined,
+  signIns?: readonly SignIn[],
 ): Guard {
-  const chain = chainOf({ contract, route }, handler, signIn)
+  const chain = chainOf({ contract, route }, handler, signIns)
   const { language } = chain
   const ways = waysThrough(tracer, chain)
   const guard = judgeHandler(tracer, language, ways)
@@ -459,7 +459,7 @@ export function waysOfScheme(tracer: Tracing, type: Typed): { ways: SignIn[]; is
   const runs = code?.methods.find(({ name }) => name === 'HandleAuthenticateAsync')
   if (!runs) return { ways: [], isWhole: true }
   const language: Language = {
-    ...languageOf(undefined),
+    ...languageOf(),
     named: (way, name) => (name === 'Context' ? contextOf(way) : handed(way, name)),
   }
   const looking = waysThrough(tracer, {

@@ -66,6 +66,16 @@ export class OfProgram<Thing> {
 
   /** The same, where no other program is asked if those say nothing. */
   near(tracer: Tracing, module: Module): Thing[] {
+    return this.#byDistance(tracer, module).map(({ said }) => said)
+  }
+
+  /** The programs that a part of several is built into. */
+  sharing(tracer: Tracing, module: Module): Thing[] {
+    const all = this.#byDistance(tracer, module)
+    return all[0]?.far === 2 ? all.flatMap(({ said, far }) => (far === 2 ? [said] : [])) : []
+  }
+
+  #byDistance(tracer: Tracing, module: Module): { said: Thing; far: number }[] {
     const distance = distanceFrom(tracer, module)
     return [...this.#all(tracer)]
       .flatMap(([project, said]) => {
@@ -73,6 +83,5 @@ export class OfProgram<Thing> {
         return far === undefined ? [] : { said, far }
       })
       .toSorted((one, other) => one.far - other.far)
-      .map(({ said }) => said)
   }
 }

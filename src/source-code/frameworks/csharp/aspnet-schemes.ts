@@ -408,7 +408,15 @@ export function waysOf(
   const isMade = (one: Authorized) => typeof one.policy === 'string' && !policyOf(around, one)
   if (all.some(isMade) && choosesSchemes(tracer)) return {}
   const said = all.flatMap((one) => [...one.schemes, ...(policyOf(around, one)?.schemes ?? [])])
-  const found = (said.length > 0 ? said : usualOf(around)).flatMap((name) => waysBy(around, name))
+  const usualWays = (one: readonly Known[]) => usualOf(one).flatMap((name) => waysBy(one, name))
+  // A website and an API may both answer with the same controllers.
+  const shared = known.sharing(tracer, module).flatMap((one) => usualWays([one]))
+  const found =
+    said.length > 0
+      ? said.flatMap((name) => waysBy(around, name))
+      : shared.length > 1
+        ? shared
+        : usualWays(around)
   const ways = [...new Set(found)].flatMap((one) => one ?? [])
   const isTold = found.length > 0 && !found.includes(undefined)
   const areFollowed = (isWhole: boolean) =>

@@ -126,8 +126,8 @@ export function noteHandler(reading: Reading, handler: Located<'function'>): voi
     contract.guards.push({ does: isUnclear ? 'unknown' : 'answers' })
     return
   }
-  const { by: signIn } = waysOf(tracer, route.module, [])
-  const guard = handlerGuard(reading, handler, signIn)
+  const { by, or = [] } = waysOf(tracer, route.module, [])
+  const guard = handlerGuard(reading, handler, by && [by, ...or])
   // It looks at more than a password, such as the device.
   if (guard.does === 'asks some' && signsInThere.test(reading.path)) guard.does = 'answers'
   const isFoundElsewhere =

@@ -46,6 +46,7 @@ import {
   statusIn,
   statusOfError,
 } from './anonymous-request'
+import { checkedByTable } from './checked'
 import { meetPackaged } from './packaged-guards'
 
 // What Go and its packages do with an anonymous request.
@@ -526,6 +527,7 @@ export const goLanguage: Language = {
   ofList: listed,
   isAside,
   call,
+  gives: checkedByTable,
   meet: meetPackaged,
   kept(_, path) {
     if (path === 'http.ErrNoCookie') return lost

@@ -128,7 +128,7 @@ export class Walk extends Way {
       return (returns && this.language.ofType?.(this, unknown, returns, to.names.scope)) ?? unknown
     }
     if (to.is === 'function' && givesWhetherSignedIn(to.code)) return this.look('user', to.code.name)
-    if (to.is === 'function') return this.language.gives?.(this, to.code) ?? this.#enter(to, args, self)
+    if (to.is === 'function') return this.language.gives?.(this, to.code, args) ?? this.#enter(to, args, self)
     const value = to.is === 'started' ? to.value : undefined
     const method = callable[this.module.language]
     if (method && value?.is === 'type') return this.make(to, args)

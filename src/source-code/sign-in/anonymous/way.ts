@@ -103,7 +103,7 @@ export interface Language {
   /** Whether two things are surely not the same: `order.owner == request.user`, where that is nobody. */
   differ?(one: Thing, other: Thing): boolean
   /** What a method of the program gives whose name says enough: `Result.error(…)` */
-  gives?(way: Way, code: FunctionCode): Thing | undefined
+  gives?(way: Way, code: FunctionCode, args: Given): Thing | undefined
   /** What a method gives where there is nothing to call it on: `find(token).orElseThrow()`. */
   lacking?(way: Way, name: string, args: Given, self: Thing): Thing | undefined
   /** Whether something that the framework hands over is of this class. */
