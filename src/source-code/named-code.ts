@@ -11,7 +11,7 @@ const isOther = /\.(?:graphql|groovy|json|kts?|prisma|scala|sql|toml|xml|ya?ml)$
 const isRead = (path: string) =>
   (languageOf(path) !== undefined || isOther.test(path)) && !isTestFile(path) && !isSecretFile(path)
 
-const mostOfOne = 5000
+const mostOfOne = 7000
 const mostOfAll = 24_000
 /** Tables with thousands of rows define nothing. */
 const largest = 500_000
@@ -20,8 +20,8 @@ interface Found {
   path: string
   at: number
   text: string
-  /** How surely it belongs to what stands before the name: `Role` in `Role.update`. */
-  owned: number
+  /** How surely it is a definition, and belongs to what stands before the name: `Role` in `Role.update`. */
+  surely: number
 }
 
 /** `def update(`, `class Update`, `func (r *Role) Update(`, `public Role update(`, `update: (role) => {`, `Update:` in a YAML file */
@@ -30,10 +30,14 @@ const definitionOf = (name: string): RegExp =>
     [
       String.raw`^.*\b(?:class|const|def|enum|fn|func|function|fun|interface|let|object|record|struct|trait|type|val|var)[ \t]+(?:\([^)\n]*\)[ \t]*)?${name}\b`,
       String.raw`^[ \t]+(?!(?:await|case|else|if|new|return|throw|yield)\b)(?:[\w<>[\],.?@]+[ \t]+){1,6}${name}(?:<[^>\n]*>)?(?:\([^;\n]*$|[ \t]*=(?!=))`,
-      String.raw`^[ \t]*(?:(?:async|get|set|static)[ \t]+)*["']?${name}["']?[ \t]*(?::|=(?!=)|\([^;\n]*\{[ \t]*$)`,
+      String.raw`^[ \t]*(?:(?:async|get|set|static)[ \t]+)*["']?${name}["']?[ \t]*(?::(?!:)|=(?![=>])|\([^;\n]*\{[ \t]*$)`,
     ].join('|'),
     'gm',
   )
+
+/** What comes after one of these is defined there; `Vote:` alone may be anything. */
+const isDeclared =
+  /\b(?:class|def|enum|fn|func|function|fun|interface|object|record|struct|trait|type)[ \t]|^[^=]*\([^;]*$/
 
 /**
  * The code of functions, types and schemas that somebody knows only by name, each after its place.
@@ -44,28 +48,27 @@ const definitionOf = (name: string): RegExp =>
 export async function namedCode(root: string, names: readonly string[], near: string): Promise<string> {
   const { paths } = await projectFiles(root, isRead)
   const wanted = names.flatMap((one) => {
-    const [name, owner] = (one.match(/\w+/g) ?? []).toReversed()
-    return name ? [{ name, owner, definition: definitionOf(name), found: [] as Found[] }] : []
+    const [name, ...owners] = (one.match(/\w+/g) ?? []).toReversed()
+    return name ? [{ name, owners, definition: definitionOf(name), found: [] as Found[] }] : []
   })
   for (const path of paths) {
     const text = await readFile(join(root, path), 'utf8').catch(() => '')
     if (text.length > largest) continue
-    for (const { name, owner, definition, found } of wanted) {
+    for (const { name, owners, definition, found } of wanted) {
       if (!text.includes(name)) continue
-      for (const { index: at } of text.matchAll(definition))
-        found.push({
-          path,
-          at,
-          text,
-          owned: owner === undefined ? 0 : ownedBy(owner, path, text.slice(0, at + 200)),
-        })
+      for (const { 0: line, index: at } of text.matchAll(definition)) {
+        const before = text.slice(0, at + line.length)
+        const owned = owners.reduce((sum, owner) => sum + ownedBy(owner, path, before), 0)
+        found.push({ path, at, text, surely: owned + (isDeclared.test(line) ? 1.5 : 0) })
+      }
     }
   }
   let left = mostOfAll
-  const shown = wanted.flatMap(({ found }) => {
-    const rank = ({ path, owned }: Found) => owned * 100 + sharedFolders(path, near)
+  const shown = wanted.flatMap(({ name, found }) => {
+    const rank = ({ path, surely }: Found) => surely * 100 + sharedFolders(path, near)
     const [first] = found.toSorted((one, other) => rank(other) - rank(one))
-    return first ? [`--- ${first.path} ---\n${blockAt(first)}`] : []
+    if (!first) return [`--- ${name} is not defined here ---`]
+    return [`--- ${first.path} ---\n${[blockAt(first), ...madeOf(name, first)].join('\n\n')}`]
   })
   const fitting = [...new Set(shown)].filter((text) => {
     left -= text.length
@@ -84,6 +87,20 @@ function ownedBy(owner: string, path: string, before: string): number {
   return holder.test(before) ? 2 : plain(path).includes(plain(owner)) ? 1 : 0
 }
 
+/** `const Event = model('Event', eventSchema)` alone says nothing: the values of its file that it is made of do. */
+function madeOf(name: string, { path, at, text }: Found): string[] {
+  const [line = ''] = text.slice(at).split('\n', 1)
+  if (!/=.*\)[ \t]*;?[ \t]*$/.test(line)) return []
+  const others = new Set(line.match(/\b[a-z]\w{3,}\b/g)?.filter((one) => one !== name))
+  return [...others].flatMap((one) => {
+    const definition = new RegExp(
+      String.raw`^.*\b(?:const|let|var|val)[ \t]+${one}\b[^\n]*[{([][ \t]*$`,
+      'm',
+    ).exec(text)
+    return definition ? [blockAt({ path, at: definition.index, text, surely: 0 })] : []
+  })
+}
+
 /** From the marks above a definition to where what stands deeper than it ends. */
 function blockAt({ text, at }: Found): string {
   const lines = text.slice(at).split('\n')
@@ -93,7 +110,9 @@ function blockAt({ text, at }: Found): string {
   for (; end < lines.length; end++) {
     const line = lines[end]!
     const isCloser = depthOf(line) === depth && /^\s*[)}\]]/.test(line)
-    if (depthOf(line) >= 0 && depthOf(line) <= depth && !isCloser) break
+    // In C#, the bracket that opens has a line of its own.
+    const isOpener = depthOf(line) === depth && /^\s*\{\s*$/.test(line)
+    if (depthOf(line) >= 0 && depthOf(line) <= depth && !isCloser && !isOpener) break
     // `) -> Role:` begins what follows.
     if (isCloser && !/[{:(=>]\s*$/.test(line)) {
       end++

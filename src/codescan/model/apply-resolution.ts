@@ -147,15 +147,16 @@ function withParameters(
       ([name, schema]) => isRecord(schema) && !(place === 'header' && isNoParameter.test(name)),
     ),
   )
+  const inQuery = new Set(parameters.flatMap((one) => (one.in === 'query' ? [one.name] : [])))
   const kept = parameters.flatMap((parameter): Parameter[] => {
     const name = parameter.name ?? ''
-    // Types of variables in the path come with the query.
-    const isOfPath = parameter.in === 'path' && place === 'query'
+    // Types of variables in the path come with the query, unless that has a parameter of the same name.
+    const isOfPath = parameter.in === 'path' && place === 'query' && !inQuery.has(name)
     const schema = isOfPath || parameter.in === place ? proposed.get(name) : undefined
     if (!schema) return [parameter]
     proposed.delete(name)
+    if (isNothing(schema)) return isOfPath ? [parameter] : []
     if (isOfPath) return [{ ...parameter, schema: schemas.inferred(parameter.schema, schema as JsonObject) }]
-    if (isNothing(schema)) return []
     return [
       {
         ...parameter,

@@ -465,10 +465,19 @@ test.each<[string, Partial<ScanOperation>, Partial<GapResolution>, object]>([
   [
     'that something else is asked of callers',
     { gaps: ['auth-unknown'], security: [{ key: [] }] },
-    { signIn: [{ type: 'http', scheme: 'bearer' }, { type: 'apiKey', in: 'header', name: 'X-Shop' }, {}] },
+    {
+      signIn: [
+        { type: 'http', scheme: 'bearer' },
+        [
+          { type: 'http', scheme: 'bearer' },
+          { type: 'apiKey', in: 'header', name: 'X-Shop' },
+        ],
+        {},
+      ],
+    },
     {
       gaps: [],
-      security: [{ bearerAuth: [] }, { shop: [] }, {}],
+      security: [{ bearerAuth: [] }, { bearerAuth: [], shop: [] }, {}],
       securitySchemes: { bearerAuth: { type: 'http', scheme: 'bearer' } },
     },
   ],
@@ -522,6 +531,59 @@ test.each<[string, Partial<ScanOperation>, Partial<GapResolution>, object]>([
       gaps: ['auth-unknown'],
       confidence: 'medium',
       responses: [{ content: [{ mediaType: 'image/png' }, { mediaType: 'image/jpeg' }] }],
+    },
+  ],
+  [
+    'that a variable of the path is no query',
+    {
+      parameters: ['path', 'query'].map((place) => ({ name: 'id', in: place, required: true, schema: text })),
+    },
+    { querySchema: { properties: { id: { not: {} } } } },
+    { parameters: [{ in: 'path', schema: text }] },
+  ],
+  [
+    'a field of something that is put together of others, and one of the values of a map',
+    {
+      gaps: [],
+      responses: [
+        {
+          statusCode: '200',
+          description: '',
+          content: media({
+            allOf: [
+              { $ref: '#/components/schemas/Pet' },
+              { type: 'object', properties: { tags: { additionalProperties: { properties: { a: text } } } } },
+            ],
+          }),
+        },
+      ],
+    },
+    {
+      responseSchemas: {
+        200: {
+          properties: { size: text, tags: { additionalProperties: { properties: { b: text } } } },
+          'x-discovery-incomplete': ['properties'],
+        },
+      },
+    },
+    {
+      gaps: ['response-schema-unknown'],
+      responses: [
+        {
+          content: [
+            {
+              schema: {
+                properties: {
+                  name: text,
+                  size: text,
+                  tags: { additionalProperties: { properties: { a: text, b: text } } },
+                },
+                required: ['name'],
+              },
+            },
+          ],
+        },
+      ],
     },
   ],
   [

@@ -43,11 +43,19 @@ export class ProposedSchemas {
     const all = alternativesOf(known).filter(({ type }) => type !== 'null')
     const sent = alternativesOf(wanted)
     if (all.length > 0 && sent.length > 0) return { anyOf: sent.map((one) => this.#mergedInto(all, one)) }
-    const { [incompleteMark]: _, ...own } = recordOf(this.#resolved(known))
+    const { [incompleteMark]: _, ...own } = this.#joined(known)
     const words = Object.entries(own).filter(([name]) =>
       /^(?:title|description|examples?|deprecated)$/.test(name),
     )
     const isOther = ['$ref', 'allOf', 'anyOf', 'oneOf', 'enum', 'const'].some((name) => name in wanted)
+    const { additionalProperties: others } = wanted
+    if (isRecord(own.additionalProperties) && isRecord(others) && !isOther) {
+      const { additionalProperties: _, ...rest } = wanted
+      return {
+        ...this.#merged(own, rest),
+        additionalProperties: this.#merged(own.additionalProperties, others),
+      }
+    }
     if (!isOther && isRecord(own.properties) && mayBe(wanted, 'object')) {
       return this.#withProperties(own, wanted)
     }
@@ -62,6 +70,21 @@ export class ProposedSchemas {
     }
     if ('$ref' in wanted) return wanted
     return { ...Object.fromEntries(words), ...(isRecord(wanted.properties) && { type: 'object' }), ...wanted }
+  }
+
+  /** The schema itself; for one that is put together of others, that of all their fields. */
+  #joined(schema: unknown): JsonObject {
+    const { allOf, ...own } = recordOf(this.#resolved(schema))
+    const parts = listOf(allOf).map((one) => this.#joined(one))
+    if (parts.length === 0 || !parts.every(({ properties }) => isRecord(properties)))
+      return { ...own, ...(allOf !== undefined && { allOf }) }
+    const all = [...parts, own]
+    const required = new Set(all.flatMap((one) => listOf(one.required)))
+    return {
+      ...Object.assign({}, ...all),
+      properties: Object.assign({}, ...all.map(({ properties }) => properties)),
+      ...(required.size > 0 && { required: [...required] }),
+    }
   }
 
   /** A proposed alternative with what is known of the one that it speaks of. */
@@ -186,6 +209,7 @@ export class ProposedSchemas {
       ) &&
       listOf(schema[incompleteMark]).length === 0 &&
       Object.values(recordOf(schema.properties)).every(isWhole) &&
+      listOf(recordOf(schema.additionalProperties)[incompleteMark]).length === 0 &&
       ['allOf', 'anyOf', 'oneOf'].flatMap((name) => listOf(schema[name])).every(isWhole) &&
       (schema.type !== 'array' || 'prefixItems' in schema || isWhole(schema.items))
     )

@@ -133,6 +133,9 @@ export interface SecurityScheme extends JsonObject {
   type?: 'http' | 'apiKey'
 }
 
+/** Several schemes in a list are needed together. */
+export type SecurityNeed = SecurityScheme | SecurityScheme[]
+
 export interface GapResolution extends JsonObject {
   bodySchema?: unknown
   querySchema?: unknown
@@ -140,7 +143,7 @@ export interface GapResolution extends JsonObject {
   responseSchemas?: unknown
   sseEvents?: unknown
   /** Whether the contract says who may call as the code does, or else the schemes of which a call needs one. */
-  signIn?: 'right' | 'unknown' | SecurityScheme[]
+  signIn?: 'right' | 'unknown' | SecurityNeed[]
   confidence: Confidence
   rationale?: string
   /** One with an outcome changes nothing. */

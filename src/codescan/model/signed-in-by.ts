@@ -1,11 +1,16 @@
-import { canonicalJson } from '../../base/canonical-json'
 import { recordOf } from '../../base/record'
 import { uniqueName } from '../../base/unique-name'
-import type { ScanOperation, SecurityScheme } from './records'
+import type { ScanOperation, SecurityNeed, SecurityScheme } from './records'
 
 /** What each kind is called in most documents. */
 const nameOf = ({ type, scheme, in: place }: SecurityScheme): string =>
   type === 'http' ? `${String(scheme).toLowerCase()}Auth` : place === 'cookie' ? 'cookieAuth' : 'apiKey'
+
+/** How callers send it; what else a scheme says is for people. */
+const sentAs = (scheme: unknown): string => {
+  const { type, scheme: kind, in: place, name } = recordOf(scheme)
+  return [type, kind, place, name].join(' ').toLowerCase()
+}
 
 /**
  * An operation that is called with one of these.
@@ -14,20 +19,21 @@ const nameOf = ({ type, scheme, in: place }: SecurityScheme): string =>
  */
 export function signedInBy(
   operation: ScanOperation,
-  schemes: readonly SecurityScheme[],
+  needs: readonly SecurityNeed[],
   known: unknown,
 ): ScanOperation {
   const all = { ...recordOf(known) }
   const added: Record<string, SecurityScheme> = {}
-  const security = schemes.map((scheme) => {
-    if (!scheme.type) return {}
-    const isSame = (one: unknown) =>
-      canonicalJson({ ...recordOf(one), description: undefined }) === canonicalJson(scheme)
-    const same = Object.keys(all).find((name) => isSame(all[name]))
-    const name = same ?? uniqueName(nameOf(scheme), (one) => Object.hasOwn(all, one), '')
-    if (!same) all[name] = added[name] = scheme
-    return { [name]: [] }
-  })
+  const named = (scheme: SecurityScheme): string => {
+    const same = Object.keys(all).find((name) => sentAs(all[name]) === sentAs(scheme))
+    if (same) return same
+    const name = uniqueName(nameOf(scheme), (one) => Object.hasOwn(all, one), '')
+    all[name] = added[name] = scheme
+    return name
+  }
+  const security = needs.map((need) =>
+    Object.fromEntries([need].flat().flatMap((scheme) => (scheme.type ? [[named(scheme), []]] : []))),
+  )
   const { securitySchemes: _, ...rest } = operation
   return { ...rest, security, ...(Object.keys(added).length > 0 && { securitySchemes: added }) }
 }

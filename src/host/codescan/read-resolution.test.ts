@@ -31,6 +31,25 @@ test.each<[string, object, object]>([
     { signIn: [{ type: 'http', scheme: 'bearer' }, {}] },
   ],
   [
+    'two keys that are needed together',
+    {
+      signIn: [
+        [
+          { type: 'http', scheme: 'bearer' },
+          { type: 'apiKey', in: 'header', name: 'X-Shop' },
+        ],
+      ],
+    },
+    {
+      signIn: [
+        [
+          { type: 'http', scheme: 'bearer' },
+          { type: 'apiKey', in: 'header', name: 'X-Shop' },
+        ],
+      ],
+    },
+  ],
+  [
     'a way to sign in that no document can hold',
     { bodySchema: text, signIn: [{ type: 'http', scheme: 'basic' }, 'a letter'] },
     { bodySchema: text },

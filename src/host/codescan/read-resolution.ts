@@ -101,9 +101,12 @@ function parametersIn(value: unknown): unknown {
 function signInOf(said: unknown): GapResolution['signIn'] {
   if (said === 'right' || said === 'unknown') return said
   if (!Array.isArray(said)) return undefined
-  const schemes = said.map(schemeOf)
-  return schemes.every((one) => one !== undefined) ? schemes : undefined
+  const needs = said.map((one) => (Array.isArray(one) ? whole(one.map(schemeOf)) : schemeOf(one)))
+  return whole(needs)
 }
+
+const whole = <Value>(all: (Value | undefined)[]): Value[] | undefined =>
+  all.every((one) => one !== undefined) ? all : undefined
 
 function schemeOf(said: unknown): SecurityScheme | undefined {
   const { type, scheme, in: place, name } = recordOf(said)

@@ -345,7 +345,9 @@ test('a model that lacks some code names it, and answers once it has that', asyn
 --- src/schemas.yaml ---
 PetUpdate:
   type: object
-  required: [name]`)
+  required: [name]
+
+--- nowhere is not defined here ---`)
 })
 
 test('a model is asked for what it may say, and understood whatever it writes around that', async () => {

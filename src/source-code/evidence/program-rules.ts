@@ -26,6 +26,9 @@ const guarding =
   /\bHttpSecurity\b|\bInterceptorRegistry\b|\bShiroFilter\w*|^\s*access_(?:control|decision_manager):|\b(?:AddAuthentication|AddJwt\w*|AddAuthorization|AddFallbackPolicy|FallbackPolicy|UseAuthentication|UseAuthorization)\b|\bDEFAULT_(?:PERMISSION|AUTHENTICATION)_CLASSES\b|^MIDDLEWARE\b|^\[(?:main|urls)\]|\bwithMiddleware\(|\$middlewareGroups\b/
 /** Most files don't need to be read line by line. */
 const mayGuard = new RegExp(guarding.source, 'm')
+/** `web.ignoring().requestMatchers("/health")` */
+const sparing = /\bignoring\(|permit_?all|anonymous|exclude_?path|\bexcept\b/i
+const mostSpared = 12
 const mostFiles = 3
 const longestFile = 2200
 const saysNothing = /^\s*(?:$|\/\/|\/?\*|#(?!\[)|import\b|using\b|use\b|package\b)/
@@ -99,5 +102,13 @@ function guardsIn({ path, text }: File): File[] {
   if (!mayGuard.test(text)) return []
   const lines = text.split('\n').filter((line) => !saysNothing.test(line))
   const at = lines.findIndex((line) => guarding.test(line))
-  return at < 0 ? [] : [{ path, text: lines.slice(at).join('\n').slice(0, longestFile) }]
+  if (at < 0) return []
+  const whole = lines.slice(at).join('\n')
+  const cut = whole.slice(0, longestFile)
+  // Exceptions often stand at the end.
+  const rest = whole
+    .slice(longestFile)
+    .split('\n')
+    .filter((line) => sparing.test(line))
+  return [{ path, text: [cut, ...rest.slice(0, mostSpared)].join('\n') }]
 }

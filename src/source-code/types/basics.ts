@@ -65,7 +65,8 @@ export function limits(
 
 export const described = (doc: string | undefined): JsonObject => (doc ? { description: doc } : {})
 
-const wordsOf = (name: string): string[] => name.match(/[A-Z]+(?![a-z])|[A-Z]?[a-z]+|\d+/g) ?? [name]
+/** Digits belong to the word before them: `addressLine1` becomes `address_line1`. */
+const wordsOf = (name: string): string[] => name.match(/[A-Z]+(?![a-z])\d*|[A-Z]?[a-z]+\d*|\d+/g) ?? [name]
 
 /** A name in another spelling, as serializers call it. */
 export function respelled(name: string, style: string): string {
