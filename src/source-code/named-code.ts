@@ -28,7 +28,7 @@ interface Found {
 const definitionOf = (name: string): RegExp =>
   new RegExp(
     [
-      String.raw`^.*\b(?:class|const|def|enum|fn|func|function|fun|interface|let|object|record|struct|trait|type|val|var)[ \t]+(?:\([^)\n]*\)[ \t]*)?${name}\b`,
+      String.raw`^.*\b(?:class|const|def|enum|fn|func|function[ \t]*\*?|fun|interface|let|object|record|struct|trait|type|val|var)[ \t]+(?:\([^)\n]*\)[ \t]*)?${name}\b`,
       String.raw`^[ \t]+(?!(?:await|case|else|if|new|return|throw|yield)\b)(?:[\w<>[\],.?@]+[ \t]+){1,6}${name}(?:<[^>\n]*>)?(?:\([^;\n]*$|[ \t]*=(?!=))`,
       String.raw`^[ \t]*(?:(?:async|get|set|static)[ \t]+)*["']?${name}["']?[ \t]*(?::(?!:)|=(?![=>])|\([^;\n]*\{[ \t]*$)`,
     ].join('|'),
@@ -42,24 +42,31 @@ const isDeclared =
 /**
  * The code of functions, types and schemas that somebody knows only by name, each after its place.
  *
- * @param names `get_table`, `Role.update`
+ * @param names `get_table`, `Role.update`, `src/app.ts`
  * @param near the file that names them: of several, those nearest to it are meant
  */
 export async function namedCode(root: string, names: readonly string[], near: string): Promise<string> {
   const { paths } = await projectFiles(root, isRead)
+  const files: string[] = []
   const wanted = names.flatMap((one) => {
+    if (paths.includes(one)) return []
     const [name, ...owners] = (one.match(/\w+/g) ?? []).toReversed()
     return name ? [{ name, owners, definition: definitionOf(name), found: [] as Found[] }] : []
   })
   for (const path of paths) {
     const text = await readFile(join(root, path), 'utf8').catch(() => '')
     if (text.length > largest) continue
+    // Somebody may ask for a whole file.
+    if (names.includes(path)) files.push(`--- ${path} ---\n${text.slice(0, mostOfOne)}`)
     for (const { name, owners, definition, found } of wanted) {
       if (!text.includes(name)) continue
-      for (const { 0: line, index: at } of text.matchAll(definition)) {
-        const before = text.slice(0, at + line.length)
+      for (const { 0: start, index: at } of text.matchAll(definition)) {
+        const line = text.slice(at).split('\n', 1)[0]!
+        // `const orders = require('./orders')` only leads on.
+        if (/^\s*import\b|\brequire\(/.test(line)) continue
+        const before = text.slice(0, at + start.length)
         const owned = owners.reduce((sum, owner) => sum + ownedBy(owner, path, before), 0)
-        found.push({ path, at, text, surely: owned + (isDeclared.test(line) ? 1.5 : 0) })
+        found.push({ path, at, text, surely: owned + (isDeclared.test(start) ? 1.5 : 0) })
       }
     }
   }
@@ -70,7 +77,7 @@ export async function namedCode(root: string, names: readonly string[], near: st
     if (!first) return [`--- ${name} is not defined here ---`]
     return [`--- ${first.path} ---\n${[blockAt(first), ...madeOf(name, first)].join('\n\n')}`]
   })
-  const fitting = [...new Set(shown)].filter((text) => {
+  const fitting = [...new Set([...files, ...shown])].filter((text) => {
     left -= text.length
     return left > 0
   })

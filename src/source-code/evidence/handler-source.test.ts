@@ -296,8 +296,9 @@ class Web {
     [`${name}/src/main/java/${name}/Security.java`]: `package ${name};
 import org.springframework.security.config.annotation.web.builders.HttpSecurity;
 class Security {
+  private static final String[] OPEN_PATHS = { "/${name}/open" };
   SecurityFilterChain chain(HttpSecurity http) {
-    return http.authorizeHttpRequests(all -> all.requestMatchers("/${name}/**").authenticated()).build();
+    return http.authorizeHttpRequests(all -> all.requestMatchers(OPEN_PATHS).permitAll()).build();
   }
 }`,
   })
@@ -317,6 +318,6 @@ class Cars {
     '--- cars/src/main/java/cars/Security.java ---',
   ])
   expect(parts.at(-2)).toMatch(/NON_NULL/)
-  expect(parts.at(-1)).toMatch(/requestMatchers\("\/cars/)
+  expect(parts.at(-1)).toMatch(/OPEN_PATHS = \{ "\/cars[\s\S]*requestMatchers\(OPEN_PATHS/)
   expect(parts.join()).not.toMatch(/NOBODY|ALWAYS/)
 })

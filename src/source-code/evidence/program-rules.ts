@@ -29,6 +29,7 @@ const mayGuard = new RegExp(guarding.source, 'm')
 /** `web.ignoring().requestMatchers("/health")` */
 const sparing = /\bignoring\(|permit_?all|anonymous|exclude_?path|\bexcept\b/i
 const mostSpared = 12
+const longestConstant = 900
 const mostFiles = 3
 const longestFile = 2200
 const saysNothing = /^\s*(?:$|\/\/|\/?\*|#(?!\[)|import\b|using\b|use\b|package\b)/
@@ -110,5 +111,12 @@ function guardsIn({ path, text }: File): File[] {
     .slice(longestFile)
     .split('\n')
     .filter((line) => sparing.test(line))
-  return [{ path, text: [cut, ...rest.slice(0, mostSpared)].join('\n') }]
+  return [{ path, text: [...constantsIn(cut, text), cut, ...rest.slice(0, mostSpared)].join('\n') }]
 }
+
+/** `requestMatchers(PERMITTED_PATHS).permitAll()` says nothing without them. */
+const constantsIn = (shown: string, text: string): string[] =>
+  [...new Set(shown.match(/\b[A-Z][A-Z\d]*_[A-Z\d_]+\b/g))].flatMap((name) => {
+    const definition = new RegExp(String.raw`^.*\b${name}[ \t]*=[^=;][^;]*;`, 'm').exec(text)
+    return definition && !shown.includes(definition[0]) ? definition[0].slice(0, longestConstant) : []
+  })
