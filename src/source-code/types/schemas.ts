@@ -85,6 +85,8 @@ export class Schemas {
   readonly #names = new Map<string, string>()
   /** The schemas of values that are being written: a value may hold itself. */
   readonly #values = new Map<Value, { schema: JsonObject; parts: number }>()
+  /** Code out of sight writes these fields: what stands in them says nothing of that. */
+  readonly #writtenUnseen = new WeakSet<JsonObject>()
   /** The number of parts of the value that is being written. */
   #parts = 0
   /** The same of the type that is being written, without types that have a component of their own. */
@@ -845,6 +847,7 @@ export class Schemas {
       const taken = read || property.isTakenWhole ? limited(read ?? held, property.schema) : whole
       const sent = property.isUnchecked && typed && !this.#isStored(typed) ? this.#unchecked(taken) : taken
       properties[name] = isOnlyAnswered || sent !== whole ? withSent(bare, sent) : bare
+      if (property.by && own && isEmpty(own)) this.#writtenUnseen.add(recordOf(properties[name]))
       const isLeftOut =
         property.isGiven === true &&
         (omits === 'usual' ||
@@ -1089,7 +1092,8 @@ export class Schemas {
     if (typed && said && (isRecord(said.properties) || said.enum || said.oneOf || said.type !== 'object')) {
       // `Response{Data: user}`: what the type leaves open, this value fills.
       const isOpen = (one: unknown) =>
-        isEmpty(one) || (/^(?:java|rust)$/.test(module?.language ?? '') && holdsUnknown(one, this))
+        !(isRecord(one) && this.#writtenUnseen.has(one)) &&
+        (isEmpty(one) || (/^(?:java|rust)$/.test(module?.language ?? '') && holdsUnknown(one, this)))
       const open = Object.entries(recordOf(said.properties)).filter(([, one]) => isOpen(one))
       const filled = open.flatMap(([name]): [string, JsonObject | undefined][] => {
         const member = [...value.members].find(
