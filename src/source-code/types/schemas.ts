@@ -36,6 +36,7 @@ import { anything, isAnything, markOf, respelled, someFields, someObject } from 
 import { isNullAtFirst, isReference } from './csharp-references'
 import { isFetched } from './fetched-rows'
 import { askedIn, givenIn, groupsIn, sentFor, withGiven, withGroups, withSent } from './given'
+import { emptiedFields } from './go-emptied'
 import { holdsUnknown, isEmpty, saysOnlyObject } from './left-open'
 import { bringsNoFields, inheritedBy } from './python'
 import type { Habits, Property, Writing } from './rules'
@@ -725,6 +726,10 @@ export class Schemas {
     }
     if (parents.length > 0) return { ...joined([...parents, own]), ...open }
     if (hasFields) return { ...own, ...open }
+    // `map[string]Flag`, where `Flag` is an interface: what is written is the type that has its methods.
+    const keeper =
+      module.language === 'go' && code.sort === 'interface' ? this.tracer.names.keeper(code) : undefined
+    if (keeper && depth < deepest) return this.resolved(this.ofType(keeper, depth + 1))
     return code.sort === 'class' && !this.#isElsewhere(meaning) ? own : {}
   }
 
@@ -825,7 +830,9 @@ export class Schemas {
         else more = any
         continue
       }
-      const whole = limited(said, property.schema)
+      const plain = limited(said, property.schema)
+      const isLeftEmpty = language === 'go' && property.isGiven && emptiedFields(this.tracer).has(field.name)
+      const whole = isLeftEmpty ? orEmptyText(plain, this.resolved(plain)) : plain
       const name = nameWritten(field, property, language, spelling)
       const mayBeNull = property.isNullable || (typed && isNullAtFirst(this.tracer, field, typed))
       const full = property.refusesNull ? withoutNull(whole) : mayBeNull ? orNull(whole) : whole
@@ -1249,6 +1256,16 @@ export const schemasOf = once((tracer: Tracing) => {
   components.set(tracer, schemas)
   return schemas
 })
+
+/** A choice between texts that an answer may leave empty. */
+const orEmptyText = (schema: JsonObject, { type, enum: choices }: JsonObject): JsonObject =>
+  type === 'string' && Array.isArray(choices) && !choices.includes('')
+    ? {
+        ...(schema.description !== undefined && { description: schema.description }),
+        type,
+        enum: [...choices, ''],
+      }
+    : schema
 
 const isOfGo = once(({ program }: Tracing): boolean => program.paths.some((path) => path.endsWith('.go')))
 
