@@ -1,4 +1,3 @@
-import type { JsonObject } from '../../base/record'
 import type { Field } from '../code'
 import { anyObject, anything, format, markOf, string, textArgument } from './basics'
 import type { Habits } from './rules'
