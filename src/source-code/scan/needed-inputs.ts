@@ -47,6 +47,8 @@ function openInputs({ query, header, body, needed }: Contract, fields: readonly 
 
 const signsIn = /(?:log_?-?in|sign_?-?in|authenticate|(?:access_?-?)?tokens?|sessions?)\/?$/i
 const isPassword = /^(?:password|passwd|pwd)$/i
+/** Who comes from elsewhere, or with a letter that was sent, brings no password. */
+const isOtherWay = /^(?:idp|oidc|oauth|saml|sso|passkey|magic_?link|e?mail_?code)/i
 const isPerson = /^(?:e-?mail|user(?:_?name)?|login|identifier)$/i
 
 /** Nobody signs in without a password, or without saying who it is for. */
@@ -54,6 +56,7 @@ function noteCredentials({ method, body, needed }: Contract, path: string, field
   if (method !== 'POST' || !signsIn.test(path)) return
   const names = body.typed ? fields.map(({ name }) => name) : [...body.members.keys()]
   const asked = [isPassword, isPerson].map((one) => names.filter((name) => one.test(name)))
+  if (names.some((name) => isOtherWay.test(name))) return
   // Where either a name or an address will do, none of them is needed by itself.
   if (asked.some(({ length }) => length !== 1)) return
   for (const name of asked.flat())
