@@ -145,6 +145,8 @@ export interface Property {
   isUnchecked?: boolean
   /** It is written as this, whatever its type says. */
   instead?: JsonObject
+  /** That is so only because of how databases hand over long integers. */
+  isLong?: boolean
   /** The method of its type that gives what is written. */
   method?: string
   by?: Writing

@@ -36,7 +36,9 @@ import { anything, isAnything, markOf, respelled, someFields, someObject } from 
 import { isNullAtFirst, isReference } from './csharp-references'
 import { isFetched } from './fetched-rows'
 import { askedIn, givenIn, groupsIn, sentFor, withGiven, withGroups, withSent } from './given'
+import { withOneRow } from './javascript'
 import { holdsUnknown, isEmpty, saysOnlyObject } from './left-open'
+import { readsLongNumbers } from './long-numbers'
 import { bringsNoFields, inheritedBy } from './python'
 import type { Habits, Property, Writing } from './rules'
 import { typeRules } from './type-rules'
@@ -275,7 +277,7 @@ export class Schemas {
     const fields = new Map(Object.entries(whole.properties))
     const required = new Set(listOf(whole.required))
     for (const { fields: own, at } of this.#fieldsOf(typed))
-      for (const field of own) {
+      for (const field of own.map(withOneRow)) {
         const property = typeRules.javascript.property(field, emptyOwner)
         if (property?.isRelated === undefined) continue
         const asked = row.related.get(field.name) ?? (property.isRelated ? undefined : { related: new Map() })
@@ -801,8 +803,9 @@ export class Schemas {
       if (language === 'python' && !typed && !shape && !isOwnField(field)) continue
       // What a field of its own kind takes is written in its code alone.
       const isOpen = language === 'python' && !typed && !shape && !isSerializer(field)
+      const isNumber = property.isLong && readsLongNumbers(this.tracer)
       const own =
-        property.instead ??
+        (isNumber ? undefined : property.instead) ??
         (property.method === undefined ? undefined : this.#givenBy(property.method, owner, at, field)) ??
         this.#writtenIn(property.by, at, field.type?.is === 'nullable')
       const shown =
