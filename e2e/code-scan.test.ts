@@ -246,6 +246,33 @@ test('one of several services in a folder becomes a document of its own, which i
   await click('Cancel')
 })
 
+test('an operation that leaves nothing open is checked as well, and how callers sign in is taken over', async () => {
+  const { page } = app
+  const root = project('keys', "app.get('/orders', (req, res) => res.json([{ id: 1 }]))")
+  writeFileSync(join(root, 'gate.js'), 'export function gate(req) {\n  return req.get("X-Shop-Key")\n}\n')
+  await scan(root)
+  const signIn = [{ type: 'apiKey', in: 'header', name: 'X-Shop-Key' }]
+  const rationale = 'gate() reads the key.'
+  const found = JSON.stringify({ signIn, confidence: 'high', rationale })
+  await connectModel(page, model, '{"needs":["gate"]}', found)
+  await clickNamed('Select for AI review GET /orders')
+  await click('Review selected (1)')
+  await page.waitForSelector(`.kr-gap-route ::-p-text(${rationale})`)
+  const [, second] = model.requests
+  expect(second!.body.messages.at(-1)!.content).toContain('export function gate(req)')
+  expect(await findings(page)).toEqual([])
+  await page.locator('.kr-gap-route > footer button::-p-text(Accept)').click()
+  await click('Finalize and review spec')
+  await click('Create specification')
+  await page.waitForFunction(() => !document.querySelector('.kr-modal'))
+  const store = await documentStoreOf(page)
+  const { activeId, documents } = await store.state()
+  expect(parseYaml(documents.find(({ id }) => id === activeId)!.value)).toMatchObject({
+    paths: { '/orders': { get: { security: [{ apiKey: [] }] } } },
+    components: { securitySchemes: { apiKey: signIn[0] } },
+  })
+})
+
 test('why a model proposed nothing is told, and asking again is left to where it helps', async () => {
   const { page } = app
   const answers: [message: string, tries: number, reply: ModelReply][] = [

@@ -11,7 +11,8 @@ const tasks: { [T in SourceTask]: (ask: SourceTasks[T]['ask']) => Promise<Source
     const { scan } = await import('./scan/scan')
     return scan(ask, (phase, detail) => say({ progress: { phase, ...(detail && { detail }) } }))
   },
-  named: async ({ root, names, near }) => (await import('./named-code')).namedCode(root, names, near),
+  named: async ({ root, names, near }) =>
+    (await import('./evidence/code-by-name')).codeByName(root, names, near),
   async validate({ document }) {
     const { validateOpenApiDocument } = await import('../openapi/validate/validate-document')
     return (await validateOpenApiDocument(document)).valid

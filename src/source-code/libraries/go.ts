@@ -279,6 +279,21 @@ const command: Native = ({ tracer, args }) => {
   return args[0]
 }
 
+const buffer = 'bytes.Buffer'
+
+/** `json.NewEncoder(&out).Encode(order)`, before `w.Write(out.Bytes())`; false if that is no place in memory. */
+export function keepWritten(into: Value | undefined, data: Value): boolean {
+  const one = oneOf(into)
+  const isKept = one.is === 'outside' && one.path === buffer
+  if (isKept) one.data = data
+  return isKept
+}
+
+export const writtenInto = (from: Value | undefined): Value | undefined => {
+  const one = oneOf(from)
+  return one.is === 'outside' && one.path === buffer ? (one.data as Value | undefined) : undefined
+}
+
 export const goLibrary: Knowledge = {
   calls: {
     ...goInjection,
@@ -336,6 +351,15 @@ export const goLibrary: Knowledge = {
       all?.is === 'list' && all.isNone ? { is: 'constant', value: 0, isSure: true } : shaped(integer),
     ...each('json.Marshal json.MarshalIndent', (({ args }) =>
       list([outside('json.text', { data: args[0] }), unknown])) as Native),
+    [buffer]: () => outside(buffer),
+    ...each('json.Indent json.Compact', (({ args: [into, from] }) => {
+      if (from) keepWritten(into, from)
+      return unknown
+    }) as Native),
+    ...methodsOf(
+      [buffer],
+      each('Bytes String', (({ self }) => writtenInto(self) ?? shaped(string)) as Native),
+    ),
     'json.Unmarshal': decoded(({ args }) => args[0]),
     ...each('json.NewDecoder sonic.ConfigDefault.NewDecoder', (({ args }) =>
       outside('json.Decoder', { data: args[0] })) as Native),

@@ -644,7 +644,12 @@ export class Members {
     if (given) return given
     if (field.type) {
       const typed = this.tracer.instance({ type: field.type, module, bound })
-      if (typed.is === 'outside') return this.#same(self, field, typed)
+      if (typed.is === 'outside') {
+        // `private final RequestMatcher open = new OrRequestMatcher(…)` says more than its type.
+        const isMade = field.value?.is === 'call' && field.value.makes && field.value.args.length > 0
+        const made = isMade && module.language === 'java' ? evaluate(field.value!) : typed
+        return this.#same(self, field, made.is === 'outside' ? made : typed)
+      }
       if (isKnown(typed)) return isText(typed) ? { ...typed, field: field.name } : typed
     }
     const kept = this.#functions.get(field)

@@ -221,6 +221,10 @@ export class Program {
     return module
   }
 
+  source(path: string): string {
+    return this.read(path) ?? ''
+  }
+
   /** The lines of a file. */
   excerpt(path: string, line: number, lastLine: number): string {
     // A handler, its guards and the file that mounts them are read by turns: the files used last stay split into lines.

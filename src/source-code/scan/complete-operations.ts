@@ -61,9 +61,9 @@ export function withoutLogged(operations: readonly ScanOperation[]): void {
 /** A header that most of those who read it can't do without: middleware that they share asks for it. */
 export function shareNeeded(operations: readonly ScanOperation[]): void {
   const all = new Map<string, ScanOperation['parameters']>()
-  // Whether the token of a page is needed hangs on how a request is signed in.
+  // Whether the token of a page is needed hangs on how a request is signed in, and `If-Match` on what it asks for.
   for (const one of operations.flatMap(({ parameters }) => parameters))
-    if (one.in === 'header' && one.name && !/[cx]srf/i.test(one.name))
+    if (one.in === 'header' && one.name && !/[cx]srf|^if-/i.test(one.name))
       all.set(one.name, [...(all.get(one.name) ?? []), one])
   for (const same of all.values()) {
     const needed = same.filter(({ required }) => required).length

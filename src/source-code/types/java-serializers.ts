@@ -104,12 +104,19 @@ export function serializerOf(of: TypeCode | Field): Writing | undefined {
     return {
       type,
       as,
-      ...(/^ToString(?:Serializer|SerializerBase)$/.test(type.name) && { known: string }),
+      known: /^ToString(?:Serializer|SerializerBase)$/.test(type.name) ? string : momentShown(of),
       ...(name.startsWith('content') && { each: around }),
     }
   }
   return undefined
 }
+
+/** `@Schema(example = "2022-04-10T16:23:35.684Z")` shows how a package writes a date. */
+const momentShown = (of: { marks: readonly Mark[] }): JsonObject | undefined =>
+  /^\d{4}-\d\d?-\d\d?T\d/.test(textArgument(markOf(of, 'Schema', 'ApiModelProperty'), 'example') ?? '')
+    ? format('date-time')
+    : undefined
+
 /** Of the package that knows these types. */
 const writesAsUsual =
   /^(?:LocalDate|LocalTime|LocalDateTime|Instant|ZonedDateTime|OffsetDateTime|Duration|UUID)(?:Des|S)erializer$/

@@ -36,6 +36,7 @@ import { anything, isAnything, markOf, respelled, someFields, someObject } from 
 import { isNullAtFirst, isReference } from './csharp-references'
 import { isFetched } from './fetched-rows'
 import { askedIn, givenIn, groupsIn, sentFor, withGiven, withGroups, withSent } from './given'
+import { emptiedFields } from './go-emptied'
 import { withOneRow } from './javascript'
 import { holdsUnknown, isEmpty, saysOnlyObject } from './left-open'
 import { readsLongNumbers } from './long-numbers'
@@ -86,6 +87,8 @@ export class Schemas {
   readonly #names = new Map<string, string>()
   /** The schemas of values that are being written: a value may hold itself. */
   readonly #values = new Map<Value, { schema: JsonObject; parts: number }>()
+  /** Code out of sight writes these fields: what stands in them says nothing of that. */
+  readonly #writtenUnseen = new WeakSet<JsonObject>()
   /** The number of parts of the value that is being written. */
   #parts = 0
   /** The same of the type that is being written, without types that have a component of their own. */
@@ -725,6 +728,10 @@ export class Schemas {
     }
     if (parents.length > 0) return { ...joined([...parents, own]), ...open }
     if (hasFields) return { ...own, ...open }
+    // `map[string]Flag`, where `Flag` is an interface: what is written is the type that has its methods.
+    const keeper =
+      module.language === 'go' && code.sort === 'interface' ? this.tracer.names.keeper(code) : undefined
+    if (keeper && depth < deepest) return this.resolved(this.ofType(keeper, depth + 1))
     return code.sort === 'class' && !this.#isElsewhere(meaning) ? own : {}
   }
 
@@ -826,7 +833,9 @@ export class Schemas {
         else more = any
         continue
       }
-      const whole = limited(said, property.schema)
+      const plain = limited(said, property.schema)
+      const isLeftEmpty = language === 'go' && property.isGiven && emptiedFields(this.tracer).has(field.name)
+      const whole = isLeftEmpty ? orEmptyText(plain, this.resolved(plain)) : plain
       const name = nameWritten(field, property, language, spelling)
       const mayBeNull = property.isNullable || (typed && isNullAtFirst(this.tracer, field, typed))
       const full = property.refusesNull ? withoutNull(whole) : mayBeNull ? orNull(whole) : whole
@@ -841,6 +850,7 @@ export class Schemas {
       const taken = read || property.isTakenWhole ? limited(read ?? held, property.schema) : whole
       const sent = property.isUnchecked && typed && !this.#isStored(typed) ? this.#unchecked(taken) : taken
       properties[name] = isOnlyAnswered || sent !== whole ? withSent(bare, sent) : bare
+      if (property.by && own && isEmpty(own)) this.#writtenUnseen.add(recordOf(properties[name]))
       const isLeftOut =
         property.isGiven === true &&
         (omits === 'usual' ||
@@ -1085,7 +1095,8 @@ export class Schemas {
     if (typed && said && (isRecord(said.properties) || said.enum || said.oneOf || said.type !== 'object')) {
       // `Response{Data: user}`: what the type leaves open, this value fills.
       const isOpen = (one: unknown) =>
-        isEmpty(one) || (/^(?:java|rust)$/.test(module?.language ?? '') && holdsUnknown(one, this))
+        !(isRecord(one) && this.#writtenUnseen.has(one)) &&
+        (isEmpty(one) || (/^(?:java|rust)$/.test(module?.language ?? '') && holdsUnknown(one, this)))
       const open = Object.entries(recordOf(said.properties)).filter(([, one]) => isOpen(one))
       const filled = open.flatMap(([name]): [string, JsonObject | undefined][] => {
         const member = [...value.members].find(
@@ -1248,6 +1259,16 @@ export const schemasOf = once((tracer: Tracing) => {
   components.set(tracer, schemas)
   return schemas
 })
+
+/** A choice between texts that an answer may leave empty. */
+const orEmptyText = (schema: JsonObject, { type, enum: choices }: JsonObject): JsonObject =>
+  type === 'string' && Array.isArray(choices) && !choices.includes('')
+    ? {
+        ...(schema.description !== undefined && { description: schema.description }),
+        type,
+        enum: [...choices, ''],
+      }
+    : schema
 
 const isOfGo = once(({ program }: Tracing): boolean => program.paths.some((path) => path.endsWith('.go')))
 

@@ -3,7 +3,7 @@ import type { Guard, SignIn } from '../../program/contract'
 import { fieldsIn } from '../../program/meanings'
 import type { Tracing } from '../../program/natives'
 import { once } from '../../program/once'
-import { type Located, type Module, plainTextOf, type Typed } from '../../program/values'
+import type { Located, Module, Typed } from '../../program/values'
 import { End, Thrown } from '../../sign-in/anonymous/ends'
 import { isOfSettings } from '../../sign-in/anonymous/expressions'
 import { errorOf } from '../../sign-in/anonymous/foreign'
@@ -35,6 +35,7 @@ import { Marks, methodOf } from '../marks'
 import type { Reading } from '../routes'
 import { statusNamed } from '../status'
 import { isGuarded } from './aspnet-guarded-services'
+import { sourceOf } from './aspnet-parameters'
 
 // An anonymous request as ASP.NET hands it to handlers, and what its packages do with it.
 
@@ -267,7 +268,8 @@ function beanOf(way: Way, fields: readonly Field[], isBody: boolean, module: Mod
 }
 
 /** What a signed-in request brings for a parameter, unless it lacks that. */
-function sentAs(way: Way, { name, type, marks }: Parameter, module: Module, body: Typed | undefined): Thing {
+function sentAs(way: Way, parameter: Parameter, module: Module, body: Typed | undefined): Thing {
+  const { name, type } = parameter
   const typed = type && { type: type.is === 'nullable' ? type.of : type, module }
   const meaning = typed && way.tracer.meanings.of(typed)
   if (meaning?.is === 'defined' && meaning.code.sort === 'class') {
@@ -277,9 +279,8 @@ function sentAs(way: Way, { name, type, marks }: Parameter, module: Module, body
   }
   // A number or a flag that is left out is 0 or `false`.
   if (!typed || (type.is !== 'nullable' && !isReference(way.tracer, typed))) return unknown
-  const [mark] = marks.filter((one) => one.name.startsWith('From'))
-  const called = plainTextOf(new Marks(way.tracer, module).named(mark, 'Name')) ?? name
-  return way.read(mark?.name === 'FromHeader' ? 'header' : 'query', called)
+  const source = sourceOf(way.tracer, new Marks(way.tracer, module), parameter)
+  return way.read(source?.place === 'header' ? 'header' : 'query', source?.name ?? name)
 }
 
 /** @param body the type that the body of a request is read into */

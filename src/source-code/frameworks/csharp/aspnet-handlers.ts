@@ -28,7 +28,7 @@ import { noteAsked, sets } from './aspnet-asked'
 import { foreignBase } from './aspnet-marks'
 import { argumentFor, noteOwnParts, type Sent } from './aspnet-parameters'
 import { hasWritten, usualStatus } from './aspnet-responses'
-import { resultIn, statuses } from './aspnet-results'
+import { type Result, resultIn, statuses } from './aspnet-results'
 import { noteHandler } from './aspnet-sign-in'
 
 /** Something of the program makes answers of errors. */
@@ -159,7 +159,7 @@ function noteAnswers(
         status,
         body
           ? {
-              ...(isGood && typed && !isListOf(tracer, typed, body) ? { typed } : { value: body }),
+              ...(isGood && typed && !isOther(tracer, typed, made) ? { typed } : { value: body }),
               ...(mediaType && { mediaType }),
             }
           : {},
@@ -213,11 +213,18 @@ function noteAnswers(
 
 const isNull = (one: Value) => one.is === 'constant' && one.value === null
 
-/** `ActionResult<Car>` also allows a list: `Accepted(cars)`. */
-function isListOf(tracer: Tracing, typed: Typed, value: Value): boolean {
+/** `ActionResult<Car>` also allows a list, `Accepted(cars)`, a file, or no more than a key: `Created(path, car.Id)`. */
+function isOther(tracer: Tracing, typed: Typed, { status, value }: Result): boolean {
   const schemas = schemasOf(tracer)
-  const { $ref } = schemas.ofType(typed)
-  return $ref !== undefined && recordOf(schemas.ofValue(value).items).$ref === $ref
+  const said = schemas.ofType(typed)
+  if (said.$ref === undefined || value === undefined) return false
+  const given = schemas.ofValue(value)
+  const isKey = status === '201' && /^(?:string|integer)$/.test(`${given.type}`)
+  const isFile = given.format === binary.format
+  return (
+    recordOf(given.items).$ref === said.$ref ||
+    ((isKey || isFile) && schemas.resolved(said).properties !== undefined)
+  )
 }
 
 /** `object`, `IEnumerable<object>` */

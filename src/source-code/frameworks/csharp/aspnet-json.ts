@@ -2,7 +2,7 @@ import { canonicalJson } from '../../../base/canonical-json'
 import type { JsonObject } from '../../../base/record'
 import type { Knowledge, Native, Tracing } from '../../program/natives'
 import { once } from '../../program/once'
-import type { Module } from '../../program/values'
+import { type Module, oneOf, shaped, type Value } from '../../program/values'
 import { isTestFile } from '../../test-files'
 import { each, integer, string } from '../../types/basics'
 import { choicesAsText, omits } from '../../types/csharp'
@@ -194,7 +194,38 @@ function textOfMember(source: string, name: string): string {
   return source.slice(start.index)
 }
 
+/** Texts that the program has written as JSON itself, each with what it holds. */
+const texts = new WeakMap<Value, { held: Value; habits: Habits }>()
+
+/** `JsonConvert.SerializeObject(car)`, which keeps the names of the code unless it is told otherwise there. */
+const write =
+  (isNewtonsoft: boolean): Native =>
+  ({ tracer, args: [held, options], module, line }) => {
+    const text = shaped(string)
+    const source = options ? tracer.program.excerpt(module.path, line, line + linesOfOptions) : ''
+    const isTold = !options || /\bnew\s+JsonSerializer(?:Settings|Options)\b/.test(source)
+    const isUsual = /CamelCase|\.Web\b/.test(source)
+    const habits = { isNewtonsoft, ...(!isUsual && { spelling: '' }), ...habitsIn(tracer, source) }
+    if (held && isTold) texts.set(text, { held, habits })
+    return text
+  }
+const linesOfOptions = 10
+
+/** What a text holds that the program has written as JSON. */
+export function jsonIn(tracer: Tracing, text: Value | undefined): Value | undefined {
+  const written = text && texts.get(oneOf(text))
+  if (!written) return undefined
+  const schemas = schemasOf(tracer)
+  const { habits } = schemas
+  schemas.habits = { ...written.habits, writer: canonicalJson(written.habits) ?? '' }
+  const schema = schemas.ofValue(written.held)
+  schemas.habits = habits
+  return shaped(schema)
+}
+
 export const json: Knowledge['calls'] = {
+  'JsonConvert.SerializeObject': write(true),
+  'JsonSerializer.Serialize': write(false),
   'any.AddJsonOptions': noting('controllers'),
   'any.AddNewtonsoftJson': noting('controllers', { isNewtonsoft: true }),
   'any.ConfigureHttpJsonOptions': noting('endpoints'),

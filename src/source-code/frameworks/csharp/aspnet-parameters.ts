@@ -23,6 +23,8 @@ import { schemasOf, withoutNull } from '../../types/schemas'
 import { Marks, methodOf } from '../marks'
 import type { Reading } from '../routes'
 import { isStrict, noteAsked, sets } from './aspnet-asked'
+import { foundBy } from './aspnet-binders'
+import { madeOf } from './aspnet-marks'
 
 // Where ASP.NET takes the parameters of a handler from.
 
@@ -79,6 +81,28 @@ const sources: Record<string, Place> = {
   AsParameters: 'parts',
 }
 
+interface Source {
+  place: Place
+  /** The name that a request has it by, where an attribute says one. */
+  name: string | undefined
+}
+
+/** What `[FromHeader(Name = "X-Tenant")]` says, or an attribute of the program's own that builds on such a one. */
+export function sourceOf(
+  tracer: Tracing,
+  marks: Marks,
+  { marks: all }: Pick<Parameter, 'marks'>,
+): Source | undefined {
+  for (const mark of all) {
+    const name = plainTextOf(marks.named(mark, 'Name'))
+    if (Object.hasOwn(sources, mark.name)) return { place: sources[mark.name]!, name }
+    const own = madeOf(tracer, marks, marks.module, mark, /^From\w+Attribute$/)
+    const place = own && sources[own.base.replace(/Attribute$/, '')]
+    if (place) return { place, name: name ?? plainTextOf(tracer.member(own.made, 'Name', marks.module)) }
+  }
+  return undefined
+}
+
 const isOneValue = ({ type, enum: choices }: JsonObject): boolean =>
   choices !== undefined || /^(?:string|integer|number|boolean)$/.test(`${type}`)
 
@@ -93,9 +117,9 @@ function placeOf(
   module: Module,
   sent: Sent,
 ): { place: Place; name?: string | undefined } {
-  const mark = parameter.marks.find(({ name }) => Object.hasOwn(sources, name))
+  const source = sourceOf(reading.tracer, marks, parameter)
   const binder = parameter.marks.find(({ name }) => name === 'ModelBinder')
-  const name = plainTextOf(marks.named(mark ?? binder, 'Name'))
+  const name = source?.name ?? plainTextOf(marks.named(binder, 'Name'))
   const { method } = reading.contract
   const whole = recordOf(schemasOf(reading.tracer).resolved(schema))
   const isPlain = isOneValue(whole)
@@ -111,12 +135,9 @@ function placeOf(
     code?.marks.some((one) => one.name === 'ModelBinder')
   )
     return { place: 'unread' }
-  if (mark) {
-    const place = sources[mark.name]!
-    return { place: place === 'query' && isComplex ? 'fields' : place, name }
-  }
+  if (source) return { place: source.place === 'query' && isComplex ? 'fields' : source.place, name }
   const type = parameter.type?.is === 'named' ? parameter.type.name : ''
-  if (new RegExp(`\\{\\**${parameter.name}\\b`, 'i').test(reading.route.path)) return { place: 'path' }
+  if (new RegExp(`\\{\\**${parameter.name}\\b`, 'i').test(writtenPath(reading))) return { place: 'path' }
   if (provided.test(type) || services(reading.tracer).has(type)) return { place: 'nothing' }
   if (/^(?:Stream|PipeReader)$/.test(type)) return { place: 'raw' }
   if (JSON.stringify(schema).includes('"format":"binary"')) return { place: 'form' }
@@ -139,6 +160,9 @@ const isLeftOpen = sets(/\bSuppressInferBindingSourcesForParameters\s*=\s*true/)
 
 const isDatabase = ({ bases, fields, methods }: TypeCode) =>
   /DbContext/.test(JSON.stringify(bases)) || (methods.length > 0 && fields.every((one) => one.hidden))
+
+/** With what the groups around a route put before it. */
+const writtenPath = ({ written, route }: Reading): string => written ?? route.path
 
 const nameInPath = (path: string, name: string): string =>
   new RegExp(`\\{\\**(${name})\\b`, 'i').exec(path)?.[1] ?? name
@@ -164,16 +188,17 @@ function notePart(reading: Reading, [part, { module, code, bound }]: [Parameter,
 
 /** `[FromHeader(Name = "X-Tenant")] public string Tenant { get; set; }` of a controller holds for all that it answers. */
 export function noteOwnParts(reading: Reading, owner: Located<'type'>, sent: Sent): void {
-  const isBound = ({ marks }: Parameter) =>
-    marks.some(
+  const { tracer, contract } = reading
+  const isBound = ([part, { module, code }]: [Parameter, Defined]) =>
+    /^(?:path|query|header)$/.test(sourceOf(tracer, new Marks(tracer, module, code), part)?.place ?? '') ||
+    part.marks.some(
       ({ name, args }) =>
-        /^From(?:Route|Query|Header)$/.test(name) ||
-        (name === 'BindProperty' &&
-          reading.contract.method === 'GET' &&
-          args.some((one) => one.name === 'SupportsGet')),
+        name === 'BindProperty' &&
+        contract.method === 'GET' &&
+        args.some((one) => one.name === 'SupportsGet'),
     )
-  for (const one of partsOf(reading.tracer, { ...owner, is: 'defined', bound: new Map() }))
-    if (isBound(one[0])) notePart(reading, one, sent)
+  for (const one of partsOf(tracer, { ...owner, is: 'defined', bound: new Map() }))
+    if (isBound(one)) notePart(reading, one, sent)
 }
 
 /** What a handler gets for a parameter; where that comes from is noted in the contract. */
@@ -184,12 +209,13 @@ export function argumentFor(
   { scope: { module }, bound }: Pick<Located<'function'>, 'scope' | 'bound'>,
   sent: Sent,
 ): Value {
-  const { contract, tracer, route } = reading
+  const { contract, tracer } = reading
   const schemas = schemasOf(tracer)
   // `[FromQuery] Filter? filter = null` is read like one that has to come.
   const type = parameter.type?.is === 'nullable' ? parameter.type.of : parameter.type
   const typed: Typed | undefined = type && { type, module, bound }
-  const schema = typed ? schemas.ofType(typed) : {}
+  const found = typed && foundBy(tracer, typed)
+  const schema = found ?? (typed ? schemas.ofType(typed) : {})
   const { place: said, name = parameter.name } = placeOf(parameter, marks, reading, schema, module, sent)
   const isPage = sent === 'form'
   const isSent = said === 'body' && isPage && !parameter.marks.some((one) => one.name === 'FromBody')
@@ -207,7 +233,7 @@ export function argumentFor(
     const isChoice = meaning?.is === 'defined' && meaning.code.sort === 'enum'
     return !isChoice && (!/^(?:boolean|integer|number)$/.test(`${type}`) || /id$/i.test(name))
   }
-  const note = (input: Input, own = typed ? schemas.inAddress(typed) : schema): Value => {
+  const note = (input: Input, own = typed && !found ? schemas.inAddress(typed) : schema): Value => {
     const { type, ...rest } = own
     const isText = meaning?.is === 'defined' && staticOf(meaning.code, 'TryParse') !== undefined
     input.schema = isText
@@ -221,7 +247,7 @@ export function argumentFor(
   }
   switch (place) {
     case 'path':
-      return note(contract.path.get(nameInPath(route.path, name)))
+      return note(contract.path.get(nameInPath(writtenPath(reading), name)))
     case 'query':
     case 'header':
       return note(contract[place].get(name))
@@ -294,20 +320,23 @@ interface Part {
   isHeader: boolean
   isNeeded: boolean
   isLeftOut: boolean
+  /** What stands for it in a request, if that is no part of its type. */
+  schema?: JsonObject | undefined
 }
 
 /** `[FromQuery(Name = "page_size")]`, `[BindRequired]` above a property of what a request holds. */
-function partsNamed(tracer: Tracing, meaning: Meaning | undefined): Record<string, Part> {
+export function partsNamed(tracer: Tracing, meaning: Meaning | undefined): Record<string, Part> {
   if (meaning?.is !== 'defined') return {}
   return Object.fromEntries(
-    [...partsOf(tracer, meaning)].reverse().map(([part, { module, code }]): [string, Part] => {
+    [...partsOf(tracer, meaning)].reverse().map(([part, { module, code, bound }]): [string, Part] => {
       const marks = new Marks(tracer, module, code)
-      const mark = marks.find(part, 'FromQuery', 'FromRoute', 'FromHeader', 'BindProperty')
+      const source = sourceOf(tracer, marks, part)
       const own = {
-        name: plainTextOf(marks.named(mark, 'Name')) ?? part.name,
-        isHeader: mark?.name === 'FromHeader',
+        name: source?.name ?? plainTextOf(marks.named(marks.find(part, 'BindProperty'), 'Name')) ?? part.name,
+        isHeader: source?.place === 'header',
         isNeeded: marks.find(part, 'BindRequired') !== undefined,
         isLeftOut: marks.find(part, 'BindNever', 'FromServices') !== undefined,
+        schema: part.type && foundBy(tracer, { type: part.type, module, bound }),
       }
       return [part.name, own]
     }),
@@ -331,20 +360,26 @@ export function noteFields(
   { start = '', into = reading.contract.query, isThere = true }: Holding = {},
 ): void {
   const { contract, tracer } = reading
-  const { path } = reading.route
+  const path = writtenPath(reading)
   const asked = new Set(askedIn(schema))
-  for (const [own, property] of Object.entries(recordOf(schema.properties))) {
-    const { name = own, isHeader = false, isNeeded = false, isLeftOut = false } = parts[own] ?? {}
+  for (const [own, said] of Object.entries(recordOf(schema.properties))) {
+    const {
+      name = own,
+      isHeader = false,
+      isNeeded = false,
+      isLeftOut = false,
+      schema: property = recordOf(said),
+    } = parts[own] ?? {}
     if (isLeftOut) continue
     const isAsked = isThere && asked.has(own)
-    const inner = schemasOf(tracer).resolved(withoutNull(recordOf(property)))
+    const inner = schemasOf(tracer).resolved(withoutNull(property))
     if (inner.properties && start.split('.').length < 4) {
       noteFields(reading, inner, {}, { start: `${start}${name}.`, into, isThere: isAsked })
       continue
     }
     const inPath = nameInPath(path, name)
     const isInPath = !start && new RegExp(`\\{\\**${inPath}\\b`).test(path)
-    const { type, ...more } = recordOf(property)
+    const { type, ...more } = property
     const rest = isHeader ? contract.header : into
     const input: Input = isInPath ? contract.path.get(inPath) : rest.get(start + name)
     input.schema = { ...(type !== undefined && { type: Array.isArray(type) ? type[0] : type }), ...more }

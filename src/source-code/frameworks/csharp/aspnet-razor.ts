@@ -14,7 +14,7 @@ import { noteAsked } from './aspnet-asked'
 import { style } from './aspnet-branches'
 import { readHandler } from './aspnet-handlers'
 import { writeFor } from './aspnet-json'
-import { noteFields } from './aspnet-parameters'
+import { noteFields, partsNamed } from './aspnet-parameters'
 import { authorizedBy, bare } from './aspnet-schemes'
 import { noteSignIn } from './aspnet-sign-in'
 
@@ -148,7 +148,11 @@ function noteBound(reading: Reading, marks: Marks, field: Field, isChecked: bool
   if (isMultipart) contract.bodyTypes.clear()
   const body = contract.bodyAs(isMultipart ? 'multipart/form-data' : formType)
   const name = marks.text(mark, 'Name') ?? field.name
-  if (whole.properties) noteFields(reading, whole, {}, { start: `${name}.`, into: body })
+  if (whole.properties)
+    noteFields(reading, whole, partsNamed(tracer, tracer.meanings.of(typed)), {
+      start: `${name}.`,
+      into: body,
+    })
   else body.get(name).schema = schema
 }
 
@@ -176,10 +180,15 @@ function readPageOf(tracer: Tracing, module: Module, markup: string): void {
   const byVerb = new Map(
     methods.reverse().map((one) => [handler.exec(one.code.name)![1]!.toUpperCase(), one]),
   )
+  const unnamed = (verb: string) =>
+    methods.find(({ code: { name } }) => name.replace(/Async$/, '').toUpperCase() === `ON${verb}`)
+  /** `@page "{handler?}"`: where all methods have names, only an address with one of them runs any. */
+  const placed = (verb: string, path: string) =>
+    verb === 'GET' || namesOf(verb).includes('') ? path : path.replace(/(\{handler\b[^}]*)\?\}/i, '$1}')
   // One that does nothing before it is shown has no method for that.
   const paths = [place.path, ...moreOf(tracer, place)]
   for (const [verb, path] of [...new Set(['GET', ...byVerb.keys()])].flatMap((verb) =>
-    paths.map((path) => [verb, path] as const),
+    paths.map((path) => [verb, placed(verb, path)] as const),
   )) {
     const method = byVerb.get(verb)
     router.add({
@@ -193,19 +202,22 @@ function readPageOf(tracer: Tracing, module: Module, markup: string): void {
         read: (reading) => {
           reading.contract.tags = ['Pages']
           writeFor(tracer, module, 'controllers')
-          noteSignIn(reading, { authorized, isOpen, marks: model.marks })
+          noteSignIn(reading, { authorized, isOpen, isPage: true, marks: model.marks })
           noteForgery(reading, model.marks, true)
           const source = tracer.program.excerpt(module.path, model.line, model.lastLine)
           for (const field of verb === 'POST' ? model.fields : [])
             noteBound(reading, marks, field, checks.test(source))
           const names = namesOf(verb)
           const called = names.filter(Boolean)
-          if (called.length > 0 && !/\{\**handler\b/i.test(path)) {
-            const which = reading.contract.query.get('handler')
+          const [, inPath] = /\{\**(handler)\b/i.exec(path) ?? []
+          const isCalled = inPath !== undefined && reading.path.includes(`{${inPath}}`)
+          if (called.length > 0 && (isCalled || !inPath)) {
+            const which = isCalled ? reading.contract.path.get(inPath) : reading.contract.query.get('handler')
             which.schema = { type: 'string', enum: called }
             which.required = !names.includes('') && verb !== 'GET'
           }
-          if (method) readHandler(reading, method, 'form')
+          const runs = inPath && !isCalled ? unnamed(verb) : method
+          if (runs) readHandler(reading, runs, 'form')
           // Without a result of its own, the page itself is shown.
           const { contract } = reading
           const isShown = !contract.replies.some(({ status, mediaType }) => status !== '200' || mediaType)

@@ -3,6 +3,7 @@ import type { Call, Native, Property } from '../../program/natives'
 import { isTrue, outside, plainTextOf, unknown, type Value } from '../../program/values'
 import { binary, each } from '../../types/basics'
 import { statusOf } from '../status'
+import { jsonIn } from './aspnet-json'
 
 // What handlers of ASP.NET give back to say more than a value: `Ok(car)`, `Results.NotFound()`, `new StatusCodeResult(410)`.
 
@@ -105,12 +106,15 @@ const resultOf =
 
 const texted =
   (usual: string): Native =>
-  (call) =>
-    result({
+  (call) => {
+    const mediaType = plainTextOf(said(call, 'contentType') ?? call.args[1]) ?? usual
+    const held = /json/.test(mediaType) && jsonIn(call.tracer, said(call, 'content') ?? call.args[0])
+    return result({
       status: statusOf(said(call, 'statusCode')) ?? '200',
-      value: { is: 'shaped', schema: { type: 'string' } },
-      mediaType: plainTextOf(said(call, 'contentType') ?? call.args[1]) ?? usual,
+      value: held || { is: 'shaped', schema: { type: 'string' } },
+      mediaType,
     })
+  }
 
 const whole: Native = (call) =>
   result({
@@ -129,8 +133,7 @@ export const results: Record<string, Native> = {
       ...(args[1] && { value: args[1], mediaType: 'application/json' }),
     }),
   Json: whole,
-  Text: ({ args }) => result({ status: '200', value: args[0] ?? unknown, mediaType: 'text/plain' }),
-  Content: texted('text/plain'),
+  ...each('Text Content', texted('text/plain')),
   ServerSentEvents: ({ args }) =>
     result({ status: '200', value: args[0] ?? unknown, mediaType: 'text/event-stream' }),
   ...each('View PartialView ViewComponent Page', (() =>

@@ -21,14 +21,16 @@ import { noteWrapper } from './aspnet-wrappers'
 interface Said {
   /** What holds for all that says nothing itself. */
   fallback?: Authorized
-  /** What holds for all controllers and pages. */
+  /** What filters ask of all controllers and pages. */
   ofControllers: Authorized[]
+  /** `app.MapControllers().RequireAuthorization()` holds for no pages: those are mapped by themselves. */
+  ofMapped: Authorized[]
   /** Filters of the program's own before all of them. */
   filters: Filter[]
   /** `app.MapControllers().RequireSso()`: a package that isn't here may ask before them. */
   isUnread?: true
 }
-const said = new OfProgram((): Said => ({ ofControllers: [], filters: [] }))
+const said = new OfProgram((): Said => ({ ofControllers: [], ofMapped: [], filters: [] }))
 
 /** `UseMiddleware<TokenReader>()` may refuse requests, and tells how people sign in. */
 export const lookAtMiddleware = (call: Parameters<Native>[0]): void => {
@@ -43,25 +45,32 @@ export interface Asked {
   isOpen: boolean
   /** Whether the filters of controllers stand before it, too. */
   isFiltered?: boolean
+  /** A Razor page. */
+  isPage?: boolean
   marks?: readonly Mark[]
 }
 
 /** What all that stands before a handler does with an anonymous request. */
 export function noteSignIn(
   reading: Reading,
-  { authorized, isOpen, isFiltered = true, marks = [] }: Asked,
+  { authorized, isOpen, isFiltered = true, isPage = false, marks = [] }: Asked,
 ): void {
   const { contract, tracer, route } = reading
   contract.isOpen = isOpen
   if (areRewritten(reading)) contract.gaps.add('response-schema-unknown')
   const around = said.around(tracer, route.module)
-  const own = [...authorized, ...(isFiltered ? around.flatMap((one) => one.ofControllers) : [])]
+  const isMapped = isFiltered && !isPage
+  const own = [
+    ...authorized,
+    ...(isFiltered ? around.flatMap((one) => one.ofControllers) : []),
+    ...(isMapped ? around.flatMap((one) => one.ofMapped) : []),
+  ]
   const asked = own.length > 0 ? own : around.flatMap(({ fallback }) => fallback ?? []).slice(0, 1)
   const how = () => waysOf(tracer, route.module, asked)
   const rule = (): Guard => {
     if (isOpen || isForAll(tracer, route.module, asked)) return { does: 'passes' }
     if (asked.length === 0)
-      return { does: isFiltered && around.some((one) => one.isUnread) ? 'unknown' : 'passes' }
+      return { does: isMapped && around.some((one) => one.isUnread) ? 'unknown' : 'passes' }
     return isLenient(reading) ? { does: 'unknown' } : { does: 'asks', ...how() }
   }
   const usual = rule()
@@ -161,7 +170,7 @@ const fallBack = says((one, call) => {
   if (given.is === 'constant' && given.value === null) delete one.fallback
   else one.fallback = { ...bare, policy: policyIn(call, given) }
 })
-const filtering = says((one) => one.ofControllers.push(bare))
+const filtering = says((one) => one.ofMapped.push(bare))
 
 /** `options.Filters.Add<PermissionFilter>()` stands before all controllers. */
 const addFilter: Native = (call) => {

@@ -17,6 +17,9 @@ const security = /^\s*\/\/\s*@Security\s+(\w+(?:\s*\|\|\s*\w+)*)\s*$/i
 export function fillFromComments(tracer: Tracing, { code, scope: { module } }: Located<'function'>): void {
   const lines = tracer.program.excerpt(module.path, Math.max(1, code.line - 60), code.line - 1).split('\n')
   const schemas = schemasOf(tracer)
+  const { contract } = tracer
+  // `w.WriteHeader(202)`, and nothing else: whatever is said of it, there is no body.
+  const isWhole = !contract.isHandedOn && !contract.isShown && !contract.isCut
   const ways: (SignIn | undefined)[] = []
   for (const line of lines.slice(lines.findLastIndex((one) => !/^\s*\/\//.test(one)) + 1)) {
     const names = security.exec(line)?.[1]?.split(/\s*\|\|\s*/) ?? []
@@ -25,12 +28,12 @@ export function fillFromComments(tracer: Tracing, { code, scope: { module } }: L
     if (!status || more) continue
     const item: JsonObject = schemas.ofType({ type: named(said.replace('[]', '')), module })
     const isMany = kind === 'array' || said.startsWith('[]')
-    for (const reply of tracer.contract.replies)
-      if (reply.status === status && Object.keys(item).length > 0)
+    for (const reply of contract.replies)
+      if (reply.status === status && (reply.mediaType || !isWhole) && Object.keys(item).length > 0)
         fill(reply, schemas, isMany ? { type: 'array', items: item } : item)
   }
   const known = ways.flatMap((one) => one ?? [])
-  if (known.length === ways.length) tracer.contract.documentedSignIns = known
+  if (known.length === ways.length) contract.documentedSignIns = known
 }
 
 const definition =

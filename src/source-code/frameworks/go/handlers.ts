@@ -1,5 +1,5 @@
 import { STATUS_CODES } from 'node:http'
-import { readInto } from '../../libraries/go'
+import { keepWritten, readInto, writtenInto } from '../../libraries/go'
 import { askedBeside } from '../../program/asked-beside'
 import { type Contract, formType } from '../../program/contract'
 import { valueOfData } from '../../program/data'
@@ -103,6 +103,7 @@ function jsonIn(args: readonly Value[]): Value | undefined {
 
 const encode: Native = ({ tracer, args, self }) => {
   const target = self?.is === 'outside' ? self.data : undefined
+  if (keepWritten(target as Value | undefined, outside('json.text', { data: args[0] }))) return unknown
   if ((target as Value | undefined)?.is !== 'outside' && !isWriter(target as Value | undefined))
     return unknown
   const isStream = tracer.contract.mediaType === 'text/event-stream'
@@ -364,9 +365,20 @@ const page: Native = ({ tracer: { contract }, args }) => {
   return unknown
 }
 
+const isBare = ({ typed, schema, members }: Input): boolean => !typed && !schema && members.size === 0
+
 /** `io.Copy(w, file)`, and `io.Copy(file, r.Body)`, which takes a file as it comes */
-const copied: Native = ({ tracer: { contract }, args }) => {
-  const [to = unknown, from] = args.map(oneOf)
+const copied: Native = (call) => {
+  const { contract } = call.tracer
+  const [to = unknown, from] = call.args.map(oneOf)
+  const kept = isWriter(to) ? writtenInto(from) : undefined
+  if (kept) return written({ ...call, args: [kept] })
+  // What nobody looks at is no body.
+  if (to.is === 'outside' && /^(?:io|ioutil)\.Discard$/.test(to.path)) {
+    if (from?.is === 'input' && from.input === contract.body && isBare(from.input))
+      contract.bodyTypes.delete('application/json')
+    return list([unknown, unknown])
+  }
   // JSON that is put together from bytes: what stands in it isn't known.
   if (isWriter(to) && /\bjson$/.test(contract.mediaType ?? '')) contract.reply({ value: unknown })
   else if (isWriter(to))
@@ -503,7 +515,10 @@ export const httpKnowledge: Knowledge = {
     'schema.Decoder.Decode': decodedForm,
     ...each('any.Execute any.ExecuteTemplate', page),
     ...each('io.Copy io.CopyN io.CopyBuffer', copied),
-    'any.WriteTo': (call) => (call.args.some((one) => isWriter(one)) ? copied(call) : unknown),
+    'any.WriteTo': (call) =>
+      call.args.some((one) => isWriter(one))
+        ? copied({ ...call, args: [...call.args, ...(call.self ? [call.self] : [])] })
+        : unknown,
     // `component.Render(r.Context(), w)`
     'any.Render': (call) => page({ ...call, args: call.args.filter((one) => isWriter(one)) }),
     ...each('any.Upgrade websocket.Accept', upgraded),

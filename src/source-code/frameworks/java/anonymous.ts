@@ -1,7 +1,7 @@
 import type { Expression, Type } from '../../code'
 import type { SignIn } from '../../program/contract'
 import { fitting } from '../../program/fitting-pattern'
-import type { Located } from '../../program/values'
+import { type Located, plainTextOf, type Value } from '../../program/values'
 import { End, Thrown } from '../../sign-in/anonymous/ends'
 import { errorOf, lacksSomething, noToken } from '../../sign-in/anonymous/foreign'
 import { not, same } from '../../sign-in/anonymous/operators'
@@ -25,6 +25,7 @@ import { statusNamed } from '../status'
 import { handlerOf } from './annotations-sought'
 import { cookieIn, sourceWithNames } from './credentials'
 import { fits } from './path-patterns'
+import { allHold, negated, type Perhaps, someHold } from './perhaps'
 import { settingNamed } from './settings'
 import type { Sight } from './sight'
 import { sessionCookie } from './sign-in'
@@ -270,7 +271,7 @@ export const javaLanguage = (usual: SignIn | undefined): Language => ({
     // `new Page<>(current, size)`
     if (way.incomplete && args.some(isMissing) && /^(?:Page|BigDecimal|URL|URI)$/.test(path))
       return demand(way, missing)
-    if (/RequestMatcher$/.test(path)) return matcher(args)
+    if (/RequestMatcher$/.test(path)) return matcherMade(path, args)
     // `new NotAuthorizedException(Response.status(UNAUTHORIZED).build())`
     const status = /Exception$/.test(path) ? args.map(statusIn).find(Boolean) : undefined
     if (status !== undefined) return errorOf(path, [plain(Number(status))])
@@ -326,6 +327,43 @@ const matcher = (args: Given): Thing => {
       const path = said('getServletPath')
       if (pattern === undefined || path === undefined) return unknown
       return plain(fits(pattern, path) && (method === undefined || method === said('getMethod')))
+    }),
+    '...': unknown,
+  })
+}
+
+const matcherMade = (path: string, args: Given): Thing =>
+  Object.hasOwn(joining, path) ? joined(joining[path]!, args) : matcher(args)
+
+/** `private final RequestMatcher open = new AntPathRequestMatcher("/login")` */
+function matcherKept(value: Value): Thing {
+  if (value.is === 'list') return { is: 'list', items: value.items.map(matcherKept) }
+  const name = value.is === 'outside' ? (value.maker ?? value.path).replace(/\(\)$/, '') : ''
+  if (value.is === 'outside' && /RequestMatcher$/.test(name))
+    return matcherMade(lastOf(name), (value.args ?? []).map(matcherKept))
+  const said = plainTextOf(value)
+  return said === undefined ? unknown : plain(said)
+}
+
+const joining: Record<string, (all: readonly Perhaps[]) => Perhaps> = {
+  OrRequestMatcher: someHold,
+  AndRequestMatcher: allHold,
+  NegatedRequestMatcher: ([one]) => negated(one),
+}
+
+/** `new OrRequestMatcher(new AntPathRequestMatcher("/login"), …)`, also of a list */
+const joined = (join: (all: readonly Perhaps[]) => Perhaps, args: Given): Thing => {
+  const parts = args.flatMap((one) => (one.is === 'list' ? one.items : [one]))
+  return objectOf({
+    ...natives('matches matcher', (given) => {
+      const holds = join(
+        parts.map((part) => {
+          const matches = part.is === 'object' ? part.members.get('matches') : undefined
+          const said = matches?.is === 'native' ? matches.does(given) : unknown
+          return said.is === 'plain' ? said.value === true : undefined
+        }),
+      )
+      return holds === undefined ? unknown : plain(holds)
     }),
     '...': unknown,
   })
@@ -409,6 +447,10 @@ function call(way: Way, { to, path: said, args, self }: ForeignCall): Thing | un
   if (isMaybe && /^(?:map|flatMap|ifPresent)$/.test(name) && !way.choose()) return plain(undefined)
   // `private static final ThreadLocal<User> current`, where a filter has put who it is
   if (name === 'get' && self && keepsUser(self)) return way.look('user', '')
+  if (name === 'matches' && self?.is === 'started' && self.value.is === 'outside') {
+    const kept = matcherKept(self.value)
+    if (kept.is === 'object') return way.call(way.member(kept, name), args)
+  }
   const known = knownByPath(way, path, args)
   if (known) return known
   // `HandlerInterceptor.super.preHandle(…)`

@@ -57,7 +57,7 @@ function readAll(tracer: Tracing, named: readonly Module[]): void {
   readWebFilters(tracer)
   readSecurityFiles(tracer)
   const prefixOf = rootPaths(tracer, modules)
-  const found: { router: Router; start: string; root: Root }[] = []
+  const found: { router: Router; start: string; root: Root; type: TypeCode }[] = []
   for (const module of modules) {
     const marks = new Marks(tracer, module)
     for (const { code: written } of module.types.values()) {
@@ -66,9 +66,10 @@ function readAll(tracer: Tracing, named: readonly Module[]): void {
       const bean = beanPlace(tracer, code, module)
       const isBean = bean !== undefined && code.sort === 'class' && !saysPlace(tracer, code, module)
       const path = marks.find(code, 'Path') ?? (promised || isBean ? saying('Path', '') : undefined)
-      if (!path || (code.sort === 'interface' && isMarkedBelow(tracer, code))) continue
+      const isPromise = code.sort === 'interface' || code.abstract === true
+      if (!path || (isPromise && isMarkedBelow(tracer, code))) continue
       // What nobody does here asks another server, or tells others how to ask this one.
-      const isClient = code.sort === 'interface' && !promised && !isDone(tracer, code.name)
+      const isClient = isPromise && !promised && !isDone(tracer, code.name)
       if (isClient || marks.find(code, 'RegisterRestClient')) continue
       noteHandlers(tracer, code, module)
       const router = Routers.of(tracer).make(style, true)
@@ -78,21 +79,28 @@ function readAll(tracer: Tracing, named: readonly Module[]): void {
       // What the build makes of a document begins like that, unless the program says more.
       router.prefix = start || (promised?.base ?? '')
       const before = bean ?? placeInContainer(code)
-      const own = (code.sort === 'interface' ? keeping(tracer, code, marks) : undefined) ?? { code, module }
+      const own = (isPromise ? keeping(tracer, code, marks) : undefined) ?? { code, module }
       for (const one of marks.paths(path, 'value')) {
         const start = joinPaths(before, one)
-        found.push({ router, start, root: { ...own, path: joinPaths(router.prefix, start) } })
+        found.push({ router, start, root: { ...own, path: joinPaths(router.prefix, start) }, type: written })
       }
     }
   }
   const roots = found.map(({ root }) => root)
-  for (const { router, start, root } of found) {
+  const reached = new Set<TypeCode>()
+  const [abstract, whole] = [
+    found.filter(({ type }) => type.abstract),
+    found.filter(({ type }) => !type.abstract),
+  ]
+  for (const { router, start, root, type } of [...whole, ...abstract]) {
+    // Nobody makes one by itself that others lead on to.
+    if (type.abstract && reached.has(type)) continue
     const isHidden = isHiddenBy(tracer, roots, root)
-    addResource(tracer, { router, isHidden }, start, root.code, root.module, [])
+    addResource(tracer, { router, isHidden, reached }, start, root.code, root.module, [])
   }
 }
 
-/** Whether a class of the program does what an interface promises. */
+/** Whether a class of the program does what an interface or an abstract class promises. */
 const isDone = (tracer: Tracing, name: string, depth = 0): boolean =>
   tracer.program
     .building('java', name)
@@ -101,7 +109,7 @@ const isDone = (tracer: Tracing, name: string, depth = 0): boolean =>
     .some(
       ({ code }) =>
         code.bases.some((base) => base.is === 'named' && base.name === name) &&
-        (code.sort === 'class' || (depth < 5 && isDone(tracer, code.name, depth + 1))),
+        ((code.sort === 'class' && !code.abstract) || (depth < 5 && isDone(tracer, code.name, depth + 1))),
     )
 
 const contractWords: ContractWords = {
@@ -161,17 +169,21 @@ const saysPlace = (tracer: Tracing, code: TypeCode, module: Module): boolean =>
     return of.is === 'defined' && of.code !== code && saysPlace(tracer, of.code, of.module)
   })
 
-/** Where classes say themselves where they stand, an interface above them says nothing new. */
+/** Where classes say themselves where they stand, what they build on says nothing new. */
 const isMarkedBelow = ({ program }: Tracing, { name }: TypeCode): boolean =>
   program
     .building('java', name)
     .some(({ types }) =>
-      [...types.values()].some(({ code }) => code.marks.some((mark) => mark.name === 'Path')),
+      [...types.values()].some(
+        ({ code }) =>
+          code.bases.some((base) => base.is === 'named' && base.name === name) &&
+          code.marks.some((mark) => mark.name === 'Path'),
+      ),
     )
 
 function addResource(
   tracer: Tracing,
-  to: { router: Router; isHidden(path: string): boolean },
+  to: { router: Router; isHidden(path: string): boolean; reached: Set<TypeCode> },
   start: string,
   type: TypeCode,
   module: Module,
@@ -201,7 +213,7 @@ function addResource(
       })
     } else if (marks.find(code, 'Path') && code.returns) {
       // A path without a verb leads on to another resource.
-      const next = nextOf(tracer, method, code.returns)
+      const next = nextOf(tracer, method, code.returns, to.reached)
       if (next) addResource(tracer, to, path, next.code, next.module, [...within, type])
     }
   }
@@ -212,6 +224,7 @@ function nextOf(
   tracer: Tracing,
   method: Located<'function'>,
   returns: Type,
+  reached: Set<TypeCode>,
 ): { code: TypeCode; module: Module } | undefined {
   const { module } = method.scope
   const type = returns.is === 'named' && returns.name === 'Class' ? returns.of[0] : returns
@@ -219,9 +232,20 @@ function nextOf(
   const isResource = ({ marks }: FunctionCode) => marks.some(({ name }) => name === 'Path' || verbs.has(name))
   if (next?.is === 'defined') {
     const methods = [...methodsOfType(tracer, next.code, next.module)]
-    if (methods.some((one) => isResource(one.code))) return next
+    if (methods.some((one) => isResource(one.code))) {
+      reached.add(next.code)
+      return (next.code.abstract ? madeBy(tracer, method) : undefined) ?? next
+    }
   }
-  const made = oneOf(tracer.call(method, [], module))
+  return madeBy(tracer, method)
+}
+
+/** The class of what a method gives. */
+function madeBy(
+  tracer: Tracing,
+  method: Located<'function'>,
+): { code: TypeCode; module: Module } | undefined {
+  const made = oneOf(tracer.call(method, [], method.scope.module))
   const typed = made.is === 'object' ? made.type : made.is === 'instance' ? made.typed : undefined
   const meaning = typed && tracer.meanings.of(typed)
   return meaning?.is === 'defined' ? meaning : undefined

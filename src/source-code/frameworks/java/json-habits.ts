@@ -36,7 +36,7 @@ const isOwn = (code: string) => isMade.test(code) || isLeftToSpring(code)
 const switched = (feature: string, code: string): boolean | undefined => {
   const [, how, to] =
     new RegExp(
-      `\\b(configure|\\w*(?:en|dis)able\\w*|without?)\\([^;]*?\\b${feature}\\b\\s*(?:,\\s*(true|false))?`,
+      `\\b(configure|\\w*(?:en|dis)able\\w*|without?)\\([^;()]*\\b${feature}\\b\\s*(?:,\\s*(true|false))?`,
       'i',
     ).exec(code) ?? []
   return how === undefined ? undefined : to === undefined ? !/dis|without/i.test(how) : to === 'true'

@@ -393,7 +393,7 @@ function requestOf(way: Way): Of<'object'> {
     // No list of exceptions names the one that a variable stands for here.
     return seen?.is === 'text' ? plain(seen.text.replace(holes, '1')) : unknown
   }
-  const request: Of<'object'> = objectOf({}, (name) => {
+  const request: Of<'object'> = objectOf({ close: hangingUp(way) }, (name) => {
     if (/^(?:path|path_info)$/.test(name)) return address()
     if (name === 'resolver_match') return matchOf(way)
     // The REST framework puts its own around the one of Django.
@@ -416,6 +416,13 @@ function requestOf(way: Way): Of<'object'> {
   })
   return request
 }
+
+/** `await websocket.close(code=status.WS_1008_POLICY_VIOLATION)` */
+const hangingUp = (way: Way): Thing =>
+  native((args) => {
+    const code = keyIn(args.named?.get('code') ?? args[0])
+    throw new End(way.isForWho || /1008|40[013]\b/.test(code) ? 'refused' : 'answered')
+  })
 
 /** `request.json['name']`, `(await request.json())['name']` */
 const sentIn = (way: Way): Thing => mapOf((name) => way.read('body', name))

@@ -38,7 +38,7 @@ import { type Outcome, outcomeOf } from './anonymous'
 import { attribute, foreignBases, nameOf, typeOf } from './django-classes'
 import { wantPageToken } from './django-forgery'
 import { letsAllIn } from './django-permissions'
-import { settingNamed } from './django-settings'
+import { sessionOf, settingNamed } from './django-settings'
 import { style } from './django-urls'
 import { read } from './fastapi'
 
@@ -204,17 +204,16 @@ function wayOf(tracer: Tracing, value: Value): SignIn | 'open' | undefined {
   if (own && methodNamed(tracer, own, '__call__')) return undefined
   if (/Bearer$|JWT\w*Auth$/.test(name)) return signInBy('bearerAuth')
   if (/HttpBasicAuth$/.test(name)) return signInBy('basicAuth')
-  if (/\.django_auth\w*$|\.SessionAuth\w*$/.test(name)) return signInWithCookie('sessionid')
+  if (/\.django_auth\w*$|\.SessionAuth\w*$/.test(name)) return sessionOf(tracer)
   const place = /\.APIKey(Header|Query|Cookie)$/.exec(name)?.[1]?.toLowerCase()
   // These are asked about a key that is missing, too.
   const asked = own && methodNamed(tracer, own, 'authenticate')
   const shown = asked?.code.parameters[1]
   if (!place || !own || !asked || !shown) return undefined
   if (!refuses(outcomeOf(tracer, asked, new Map([[shown.name, missing]])))) return undefined
-  const key = plainTextOf(attribute(tracer, own, 'param_name')) ?? (place === 'cookie' ? 'sessionid' : 'key')
-  return place === 'cookie'
-    ? signInWithCookie(key)
-    : { name: 'apiKey', scheme: { type: 'apiKey', in: place, name: key } }
+  const key = plainTextOf(attribute(tracer, own, 'param_name'))
+  if (place === 'cookie') return key ? signInWithCookie(key) : sessionOf(tracer)
+  return { name: 'apiKey', scheme: { type: 'apiKey', in: place, name: key ?? 'key' } }
 }
 
 const decorator =

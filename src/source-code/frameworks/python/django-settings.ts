@@ -1,6 +1,7 @@
 import type { Tracing } from '../../program/natives'
 import { once } from '../../program/once'
-import { isKnown, type Module, type Value } from '../../program/values'
+import { isKnown, type Module, plainTextOf, type Value } from '../../program/values'
+import { signInWithCookie } from '../../sign-in/sign-ins'
 
 const listsApps = (text: string): boolean => /^INSTALLED_APPS\b/m.test(text)
 
@@ -62,6 +63,11 @@ export function isInSettings(tracer: Tracing, { path }: Module): boolean {
     return name.includes('.') && text.some((one) => one.includes(`'${name}'`) || one.includes(`"${name}"`))
   })
 }
+
+/** The cookie of a session: `SESSION_COOKIE_NAME = 'shop_session'` */
+export const sessionOf = once((tracer: Tracing) =>
+  signInWithCookie(plainTextOf(settingNamed(tracer, 'SESSION_COOKIE_NAME')) || 'sessionid'),
+)
 
 /** What it says of the REST framework. */
 export const settingsOf = (tracer: Tracing): Value | undefined => settingNamed(tracer, 'REST_FRAMEWORK')

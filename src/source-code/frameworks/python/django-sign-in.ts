@@ -1,6 +1,6 @@
 import type { FunctionCode } from '../../code'
 import { bothRules } from '../../libraries/python-texts'
-import { type Contract, type Guard, type SignIn, signIns } from '../../program/contract'
+import { type Guard, type SignIn, signIns } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
 import {
   allOf,
@@ -12,13 +12,14 @@ import {
   object,
   oneOf,
   plainTextOf,
+  textOf,
   unknown,
   type Value,
 } from '../../program/values'
 import { elseMissed } from '../../sign-in/anonymous/things'
 import { demandsUser } from '../../sign-in/names'
 import { classRefuses, marksRefuse, mayRefuse } from '../../sign-in/refusing'
-import { signInWithCookie, signInWithHeader } from '../../sign-in/sign-ins'
+import { signInWithHeader } from '../../sign-in/sign-ins'
 import { methodNamed } from '../marks'
 import type { Reading } from '../routes'
 import { answererOf, guardOf, noteAnswerer, outcomeOf } from './anonymous'
@@ -40,14 +41,12 @@ import { checksPageToken, wantPageToken } from './django-forgery'
 import { beforeView } from './django-middleware'
 import { chosenRules, type Letting, letsAnonymousIn, mildest, strictest } from './django-permissions'
 import { pageMethods } from './django-ready'
-import { settingNamed, settingsOf } from './django-settings'
+import { sessionOf, settingNamed, settingsOf } from './django-settings'
 import { failsAnonymous } from './django-tests'
 import { ofVisitor } from './foreign-decorators'
-import { decoratorsOf, nameSession, signInOfMarks } from './guards'
+import { aroundAll, decoratorsOf, nameSession, signInOfMarks } from './guards'
 
 // Who may ask a view: its rules, its decorators, and what stands before all views.
-
-const session = signInWithCookie('sessionid')
 
 /** A view may choose its rules by what is asked of it; one that can't be told is any of them. */
 function rulesOf({ tracer, contract }: Reading, view: View, action: string): Value | undefined {
@@ -85,7 +84,7 @@ export function readPermissions(
   const before = beforeView(reading, { module, marks: code?.marks ?? [], view, isRest })
   if (before === 'unknown') contract.gaps.add('auth-unknown')
   if (typeof before === 'string') return
-  contract.signedInBy(before.by ?? session)
+  contract.signedInBy(before.by ?? sessionOf(tracer))
   contract.guards.length = 0
   contract.isOpen = false
   contract.gaps.delete('auth-unknown')
@@ -124,7 +123,7 @@ function readRules(
   if (
     above.some(({ name, args }) => asksOnPage.test(isForMethods.test(name) ? JSON.stringify(args) : name))
   ) {
-    askForSession(contract)
+    askForSession(reading)
     return
   }
   const own = signInOfView(tracer, code ? { is: 'function', code, scope: module.scope } : unknown, view)
@@ -137,12 +136,12 @@ function readRules(
   const isTested = view !== undefined && basesOf(tracer, view).includes('UserPassesTestMixin')
   const test = isTested ? methodNamed(tracer, view, 'test_func') : undefined
   if (test && failsAnonymous(tracer, test, viewAt(contract, view!, action), contract.method)) {
-    askForSession(contract)
+    askForSession(reading)
     return
   }
   // `return not settings.REQUIRE_LOGIN or self.request.user.is_authenticated`
   if (test && outcomeOf(tracer, { ...test, self: thingOf(view!) }).gives === elseMissed) {
-    contract.guards.push({ does: 'asks some', by: session })
+    contract.guards.push({ does: 'asks some', by: sessionOf(tracer) })
     return
   }
   if (looksFirst(tracer, module, code, view)) contract.gaps.add('auth-unknown')
@@ -215,7 +214,7 @@ function readRules(
     if (!isRest && answerer) {
       // Without rules of the framework, the view itself may look for a user.
       contract.guards.push(answerer)
-      nameSession(contract, session)
+      nameSession(contract, sessionOf(tracer))
     } else if (isRest && (!answerer || answerer.does === 'answers')) contract.guards.push({ does: 'answers' })
     // `permission_classes = [AllowAny]`, and then `if not request.user.has_perm('view', order): raise NotFound()`
     else if (answerer && /^asks/.test(answerer.does)) {
@@ -234,6 +233,7 @@ function readRules(
   const found = keys.length > 0 ? keys : waysToShow()
   for (const one of found) contract.signedInBy(one)
   if (found.length === 0) contract.gaps.add('auth-unknown')
+  const session = sessionOf(tracer)
   const isForSession = asking ? ways.some((one) => checksPageToken(tracer, one)) : found.includes(session)
   if (isForSession && found.includes(session)) wantPageToken(reading, found.length === 1)
 }
@@ -265,24 +265,29 @@ function signInBy(tracer: Tracing, way: Value): SignIn | undefined {
   if (sendsBearer(tracer, way)) return bearer
   // `Authorization: JWT …`, or wherever a class of the program's own looks for it
   if (/JSONWebToken/.test(names)) return signInOfClass(tracer, way) ?? token
-  if (/JWT|Bearer|OAuth2|OIDC|ResourceServer/.test(names)) return wordOfToken(tracer, names)
+  if (/JWT|JwtAuthentication$|Bearer|OAuth2|OIDC|ResourceServer/.test(names))
+    return wordOfToken(tracer, names)
   if (/TokenAuthentication/.test(names)) return token
   if (/BasicAuth/.test(names)) return basic
-  return /Session/.test(names) ? session : (own ?? signInOfClass(tracer, way))
+  return /Session/.test(names) ? sessionOf(tracer) : (own ?? signInOfClass(tracer, way))
 }
 
-/** `SIMPLE_JWT = {'AUTH_HEADER_TYPES': ('JWT',), 'AUTH_HEADER_NAME': 'HTTP_X_ACCESS'}` */
+/** `SIMPLE_JWT = {'AUTH_HEADER_TYPES': ('JWT',), 'AUTH_HEADER_NAME': 'HTTP_X_ACCESS'}`, `JWT_AUTH = {'JWT_AUTH_HEADER_PREFIX': 'JWT'}` */
 function wordOfToken(tracer: Tracing, names: string): SignIn {
   const settings = /JWT/.test(names) ? membersOf(settingNamed(tracer, 'SIMPLE_JWT')) : new Map()
   const header = plainTextOf(settings.get('AUTH_HEADER_NAME'))
-  const words = itemsOf(settings.get('AUTH_HEADER_TYPES')).flatMap((one) => plainTextOf(one) ?? [])
+  const said = /Jwt/.test(names)
+    ? [membersOf(settingNamed(tracer, 'JWT_AUTH')).get('JWT_AUTH_HEADER_PREFIX')]
+    : itemsOf(settings.get('AUTH_HEADER_TYPES'))
+  const words = said.flatMap((one) => plainTextOf(one) ?? [])
   if (header && header !== 'HTTP_AUTHORIZATION')
     return signInWithHeader(header.replace(/^HTTP_/, '').replaceAll('_', '-'))
   return words.length > 0 && !words.includes('Bearer') ? token : bearer
 }
 
 /** Where settings that are known don't say it, there are these two. */
-const usualWays = (tracer: Tracing): SignIn[] => (speaksOfNone(settingsOf(tracer)) ? [session, basic] : [])
+const usualWays = (tracer: Tracing): SignIn[] =>
+  speaksOfNone(settingsOf(tracer)) ? [sessionOf(tracer), basic] : []
 
 /** Settings that are all known: the framework lets everybody in where they don't say otherwise. */
 const speaksOfNone = (settings: Value | undefined): boolean => {
@@ -298,7 +303,7 @@ const apart = (rule: Value): Value[] =>
 export function admit(reading: Reading, who: 'public' | 'session' | undefined, isRest = false): void {
   const { contract, route } = reading
   const isOpen = who === 'public' && beforeView(reading, { module: route.module, marks: [], isRest })
-  if (who === 'session') askForSession(contract)
+  if (who === 'session') askForSession(reading)
   else if (isOpen === 'passes') contract.isOpen = true
   else contract.gaps.add('auth-unknown')
 }
@@ -313,7 +318,7 @@ export function askBehind({ tracer, contract }: Reading, { code, scope }: Locate
     .filter((name) => [...contract.called].some((one) => one.endsWith(`.${name}`)))
     .map((name) => oneOf(tracer.names.find(scope.module, name, 'value')))
   const ways = others.map((next) =>
-    next.is === 'function' ? signInOfMarks(tracer, next, session) : undefined,
+    next.is === 'function' ? signInOfMarks(tracer, next, sessionOf(tracer)) : undefined,
   )
   if (ways.length === 0 || ways.some((one) => one?.does !== 'asks')) {
     // `return update(request)`, where a decorator above that may ask for more.
@@ -374,6 +379,7 @@ function authenticationOf(
 
 /** What decorators of the program's own want, what stands above all of a class, or what that does first. */
 function signInOfView(tracer: Tracing, handler: Value, view: View | undefined): Guard | undefined {
+  const session = sessionOf(tracer)
   // `class Orders(LoginRequiredMixin, ListView)`
   const required = view
     ? basesOf(tracer, view).filter((name) => /^(?:Login|Permission)RequiredMixin$/.test(name))
@@ -381,11 +387,33 @@ function signInOfView(tracer: Tracing, handler: Value, view: View | undefined): 
   if (required.includes('LoginRequiredMixin') || (required.length > 0 && !hasRules(tracer)))
     return { does: 'asks', by: session }
   const own = handler.is === 'function' ? signInOfMarks(tracer, handler, session) : undefined
-  const first = own ? undefined : view && methodNamed(tracer, view, 'dispatch')
-  const guard = first && guardOf(tracer, first)
-  const by = guard?.by === ofVisitor ? undefined : guard?.by
-  return own ?? (guard?.does === 'asks' ? { does: 'asks', by: by ?? session } : undefined)
+  if (own || !view) return own
+  const first = ['dispatch', 'initial'].flatMap((name) => methodNamed(tracer, view, name) ?? [])
+  const guards = [
+    ...aroundMethods(tracer, handler, view),
+    ...first.map((method) => guardOf(tracer, { ...method, self: thingOf(view) })),
+  ]
+  const asking = guards.find(({ does }) => does === 'asks')
+  return asking && { ...asking, by: asking.by && asking.by !== ofVisitor ? asking.by : session }
 }
+
+/** `@method_decorator(members_only('staff'), name='dispatch')` above a class */
+const aroundMethods = (tracer: Tracing, handler: Value, view: View): Guard[] =>
+  putAround(tracer, view, handler.is === 'function' ? handler.code : undefined).flatMap((one) => {
+    const around = oneOf(one)
+    return around.is === 'function'
+      ? [aroundAll(tracer, around, handler.is === 'function' ? handler : around)]
+      : []
+  })
+
+/** The decorators that a class puts around this method, or around all of its methods. */
+const putAround = (tracer: Tracing, view: View, code: FunctionCode | undefined): Value[] =>
+  marksAbove(tracer, view).flatMap(({ name, args: [put, second] }) => {
+    if (!put || !isForMethods.test(name)) return []
+    const method = second && textOf(tracer.evaluate(second.value, view.module.scope))
+    const isForOther = method !== undefined && method !== 'dispatch' && method !== code?.name
+    return isForOther ? [] : [tracer.evaluate(put.value, view.module.scope)]
+  })
 
 /** These rules may let anybody see something: `is_published | is_editor`. */
 const hasRules = (tracer: Tracing): boolean =>
@@ -417,12 +445,15 @@ function looksFirst(
   code: FunctionCode | undefined,
   view: View | undefined,
 ): boolean {
-  const ofMethods = view ? marksAbove(tracer, view).filter(({ name }) => isForMethods.test(name)) : []
   const named = (code?.marks ?? []).filter(({ name }) => !isForMethods.test(name) && !isOfRest.test(name))
-  const put = [...ofMethods, ...(code?.marks ?? []).filter(({ name }) => isForMethods.test(name))]
+  const ofMethod = (code?.marks ?? []).filter(({ name }) => isForMethods.test(name))
+  const put = [
+    ...(view ? putAround(tracer, view, code) : []),
+    ...ofMethod.flatMap(({ args: [one] }) => (one ? [tracer.evaluate(one.value, module.scope)] : [])),
+  ]
   return (
     marksRefuse(tracer, named, module) ||
-    put.some(({ args }) => args[0] && mayRefuse(tracer, tracer.evaluate(args[0].value, module.scope))) ||
+    put.some((one) => mayRefuse(tracer, one)) ||
     Boolean(view && classRefuses(tracer, view, first))
   )
 }
@@ -433,6 +464,4 @@ export const asksOnPage = /(?:^|[."])(?:(?:login|permission|staff_member)_requir
 /** `@method_decorator(login_required, name='dispatch')` */
 const isForMethods = /(?:^|\.)method_decorator$/
 
-const askForSession = ({ security }: Contract): void => {
-  security.set('cookieAuth', { scheme: { type: 'apiKey', in: 'cookie', name: 'sessionid' }, scopes: [] })
-}
+const askForSession = ({ contract, tracer }: Reading): void => contract.signedInBy(sessionOf(tracer))

@@ -168,9 +168,13 @@ function factsFor(
       const gives = meet(reading, value, typed, one)
       // Of a package, only the default is known: `user: MaybeUser = None`.
       if (gives) facts.set(one.name, gives)
-    } else if (meaning?.is === 'foreign' && /\b(?:Request|HTTPConnection)$/.test(meaning.name))
+    } else if (meaning?.is === 'foreign' && /\b(?:Request|HTTPConnection|WebSocket)$/.test(meaning.name))
       facts.set(one.name, 'request')
-    else if (showsWho(one.name) && source && (isDependency || source.name !== 'Query')) {
+    else if (
+      showsWho(one.name) &&
+      source &&
+      (isDependency || contract.isUpgraded || source.name !== 'Query')
+    ) {
       const name = plainTextOf(oneOf(aliasOf(reading, source))) ?? one.name
       const by = places[source.name]?.(name)
       if (!by) continue

@@ -81,10 +81,25 @@ const holdsAnything = (one: unknown): boolean =>
 
 /** Other answers that a handler makes itself, beside the one that its model describes. */
 export function replyBeside({ contract }: Reading, value: Value, status: string): void {
-  for (const one of allOf(value)) {
+  const all = allOf(value)
+  // `return Response(lines, media_type='text/plain') if wants_text else page`
+  const isMixed = all.some((one) => !isOfText(responseIn(one)))
+  for (const one of all) {
     const response = responseIn(one)
     if (response?.status && response.status !== status) contract.reply(response)
+    else if (isMixed && isOfText(response)) contract.reply({ ...response, status, value: shaped(string) })
   }
+}
+
+const isOfText = (response: MadeResponse | undefined): boolean =>
+  response?.mediaType?.startsWith('text/') === true
+
+/** `response_model=Page` above `return JSONResponse({'voices': …})`, where a page has none: nobody checks what goes out. */
+export function isContradicted(schemas: Schemas, model: JsonObject, given: Value): boolean {
+  const said = schemas.resolved(model)
+  const { properties } = schemas.resolved(schemas.ofValue(given))
+  const isClosed = isRecord(said.properties) && !said.additionalProperties
+  return isClosed && Object.keys(recordOf(properties)).some((name) => !(name in recordOf(said.properties)))
 }
 
 /** `HTMLResponse(content)`, as FastAPI itself calls it. */

@@ -43,6 +43,7 @@ import { askedBy, calledOf, dependedOn, parametersOf, scopeOf, sourceOf } from '
 import { aliasOf, isNoneAtFirst, noteGuards } from './fastapi-guards'
 import { askForPage, pageIn, paginationCalls } from './fastapi-pagination'
 import {
+  isContradicted,
   ownMediaType,
   replyBeside,
   replyWith,
@@ -211,7 +212,7 @@ export function read(reading: Reading, named: Named): void {
   const responses = responseClass(guards, named)
   if (status === '204') contract.reply({ status })
   else if (responses) replyWith(reading, responses, value, named, returns)
-  else if (((model && !isNone) || isSaid) && !isMadeItself(schemasOf(tracer), value)) {
+  else if (((model && !isNone) || isSaid) && !isMadeItself(schemasOf(tracer), value, model)) {
     const mediaType = ownMediaType(reading, value)
     const schemas = schemasOf(tracer)
     const told = model && !isNone ? { schema: schemas.ofValue(model) } : { typed: typedIn(scope, returns!) }
@@ -258,10 +259,13 @@ export function read(reading: Reading, named: Named): void {
 }
 
 /** `return Response(status_code=202)`: that goes out as it is, whatever the route says. */
-function isMadeItself(schemas: Schemas, value: Value): boolean {
+function isMadeItself(schemas: Schemas, value: Value, model: Value | undefined): boolean {
   const made = allOf(value).map(responseIn)
   const isKnown = (one: MadeResponse | undefined) =>
-    one !== undefined && (!one.value || !holdsUnknown(schemas.ofValue(one.value), schemas))
+    one !== undefined &&
+    (!one.value ||
+      !holdsUnknown(schemas.ofValue(one.value), schemas) ||
+      (model !== undefined && isContradicted(schemas, schemas.ofValue(model), one.value)))
   return made.every(isKnown) && made.some((one) => /^2/.test(one?.status ?? '200'))
 }
 
@@ -306,9 +310,9 @@ function argumentFor(reading: Reading, parameter: Parameter, scope: Scope, bodie
   // `file: bytes = Body(media_type='application/zip')` is the body itself.
   const isFile = source?.name !== 'Body' && JSON.stringify(schema).includes('"format":"binary"')
   const limits: JsonObject = source ? pythonLimits(source.args) : {}
-  const isOptional = source
-    ? hasDefault(source.value) || (parameter.value !== undefined && parameter.value.is !== 'call')
-    : parameter.value !== undefined
+  // `limit: Annotated[float, Query()] = float('inf')`
+  const isGiven = parameter.value !== undefined && parameter.value !== source?.value
+  const isOptional = isGiven || hasDefault(source?.value)
   const alias = source && plainTextOf(aliasOf(reading, source))
   const name = alias ?? parameter.name
   // Of a type that can't be told, only a request without a body is sure to have it in its address.

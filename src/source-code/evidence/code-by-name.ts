@@ -1,10 +1,10 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { isSecretFile } from '../openapi/secrets/secret-file'
-import { languageOf } from './languages/languages'
-import { sharedFolders } from './program/links/paths'
-import { projectFiles } from './project-files'
-import { isTestFile } from './test-files'
+import { isSecretFile } from '../../openapi/secrets/secret-file'
+import { languageOf } from '../languages/languages'
+import { sharedFolders } from '../program/links/paths'
+import { projectFiles } from '../project-files'
+import { isTestFile } from '../test-files'
 
 /** Schemas also stand in data, and some programs have parts in languages that are not scanned. */
 const isOther = /\.(?:graphql|groovy|json|kts?|prisma|scala|sql|toml|xml|ya?ml)$/
@@ -45,7 +45,7 @@ const isDeclared =
  * @param names `get_table`, `Role.update`, `src/app.ts`
  * @param near the file that names them: of several, those nearest to it are meant
  */
-export async function namedCode(root: string, names: readonly string[], near: string): Promise<string> {
+export async function codeByName(root: string, names: readonly string[], near: string): Promise<string> {
   const { paths } = await projectFiles(root, isRead)
   const files: string[] = []
   const wanted = names.flatMap((one) => {
