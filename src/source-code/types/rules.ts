@@ -116,6 +116,8 @@ export interface Habits {
   hasAllFields?: boolean
   /** C#: Newtonsoft's package writes, with marks of its own; `false` if it surely doesn't. */
   isNewtonsoft?: boolean
+  /** Go: generated types are sent as messages between servers. */
+  hasMessages?: boolean
   /** Java: getters say nothing. */
   hasOnlyFields?: boolean
   /** Java: what other classes say of types that have no annotations, by the names of these. */

@@ -38,6 +38,7 @@ import { isFetched } from './fetched-rows'
 import { askedIn, givenIn, groupsIn, sentFor, withGiven, withGroups, withSent } from './given'
 import { emptiedFields } from './go-emptied'
 import { holdsUnknown, isEmpty, saysOnlyObject } from './left-open'
+import { choicesSent } from './protobuf-choices'
 import { bringsNoFields, inheritedBy } from './python'
 import type { Habits, Property, Writing } from './rules'
 import { typeRules } from './type-rules'
@@ -129,6 +130,8 @@ export class Schemas {
       return anything
     if (depth === 0) this.#words = 0
     if (depth > deepest || ++this.#words > mostParts) return {}
+    const choices = this.habits.hasMessages ? choicesSent(this.tracer, typed) : undefined
+    if (choices) return choices
     const meaning = this.tracer.meanings.of(typed)
     if (meaning.is === 'defined') return this.#component(meaning, depth)
     if (meaning.is === 'foreign') return this.#foreign(meaning, typed, depth)
@@ -727,9 +730,12 @@ export class Schemas {
     if (parents.length > 0) return { ...joined([...parents, own]), ...open }
     if (hasFields) return { ...own, ...open }
     // `map[string]Flag`, where `Flag` is an interface: what is written is the type that has its methods.
-    const keeper =
-      module.language === 'go' && code.sort === 'interface' ? this.tracer.names.keeper(code) : undefined
-    if (keeper && depth < deepest) return this.resolved(this.ofType(keeper, depth + 1))
+    if (module.language === 'go' && code.sort === 'interface' && depth < deepest) {
+      const { names } = this.tracer
+      const one = names.keeper(code)
+      const all = this.habits.hasMessages ? names.keeping(code) : one ? [one] : []
+      if (all.length > 0) return joined(all.map((typed) => this.resolved(this.ofType(typed, depth + 1))))
+    }
     return code.sort === 'class' && !this.#isElsewhere(meaning) ? own : {}
   }
 
