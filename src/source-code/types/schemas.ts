@@ -968,9 +968,18 @@ export class Schemas {
 
   #writtenIn(by: Writing | undefined, at: (type: Type) => Typed, isNullable = false): JsonObject | undefined {
     const writer = by && this.tracer.meanings.of(at(by.type))
-    const written = writer && (writer.is === 'defined' ? by.as(writer.code) : (by.known ?? {}))
+    const written =
+      writer && (writer.is === 'defined' ? by.as(writer.code, this.#above(writer)) : (by.known ?? {}))
     const whole = written && by?.each ? by.each(written) : written
     return whole && isNullable ? orNull(whole) : whole
+  }
+
+  /** The classes that one builds on, the nearest first. */
+  #above(meaning: Meaning & { is: 'defined' }, depth = 0): TypeCode[] {
+    return this.tracer.meanings.bases(meaning).flatMap((base) => {
+      const of = this.tracer.meanings.of(base)
+      return of.is === 'defined' && depth < mostAbove ? [of.code, ...this.#above(of, depth + 1)] : []
+    })
   }
 
   #valueOf(field: Field, at: (type: Type) => Typed): Value | undefined {
