@@ -73,8 +73,7 @@ function takenBy(reading: Reading, some: readonly Chain[]): Chained {
   noteForgery(reading, chains, asked)
   const headers = [...new Set(chains.flatMap((one) => one.headers))]
   // Beside a sign-in, a header is one more thing to send; where anybody may come, it is all that tells who asks.
-  for (const name of does === 'passes' ? [] : headers)
-    Object.assign(reading.contract.header.get(name), { schema: { type: 'string' }, required: true })
+  for (const name of does === 'passes' ? [] : headers) needHeader(reading, name)
   const alone = (does === 'passes' ? headers : []).map(
     (name): Met => ({ does: 'asks', by: signInWithHeader(name) }),
   )
@@ -89,6 +88,10 @@ function takenBy(reading: Reading, some: readonly Chain[]): Chained {
     isUntold: chains.some((one) => one.isUntold),
   }
 }
+
+/** One more thing that a request has to bring. */
+export const needHeader = ({ contract }: Reading, name: string): void =>
+  void Object.assign(contract.header.get(name), { schema: { type: 'string' }, required: true })
 
 /** Unless a program says otherwise, whoever changes something has to send the token that its session has. */
 function noteForgery({ contract }: Reading, chains: readonly Chain[], asked: Asked): void {
