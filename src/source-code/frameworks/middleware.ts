@@ -34,6 +34,7 @@ export function followMiddleware(
   tracer.thrown = []
   const replies = contract.replies.length
   const signedIn = contract.security.size
+  const headers = new Set(contract.header.members.keys())
   const before = [contract.query, contract.header, contract.body].map((input) => ({
     input,
     ...partsOf(input),
@@ -75,6 +76,9 @@ export function followMiddleware(
   const isOfOthers = ({ isUsual, status }: Reply) => isUsual || (isJudged && /^2/.test(status))
   const own = contract.replies.splice(replies).filter((one) => !isOfOthers(one))
   contract.replies.push(...own.map((one) => ({ ...one, isBefore: true, isByAddress: contract.isSeen })))
+  if (contract.isSeen)
+    for (const name of contract.header.members.keys())
+      if (!headers.has(name)) contract.headersByAddress.add(name)
   // `if (!(await sso.check(req, res))) return`: code that isn't here may have refused it.
   const mayBeRefused = [...contract.handedTo].some((name) => !isHarmless(name))
   if (mayBeRefused && route.module.language === 'javascript') contract.gaps.add('auth-unknown')

@@ -257,6 +257,8 @@ export class Contract {
   readonly header = new Input(texts)
   /** Those, in small letters, that middleware has surely written into the request before anything read them. */
   readonly ownHeaders = new Set<string>()
+  /** Those that only middleware has read which looks at the address. */
+  readonly headersByAddress = new Set<string>()
   readonly cookie = new Input(texts)
   /** Headers as a server's environment names them: `HTTP_X_TOKEN`. */
   readonly environment = new Input(texts)

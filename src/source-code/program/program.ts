@@ -44,7 +44,7 @@ const builtOn: Partial<Record<LanguageId, RegExp>> = {
   csharp: /\b(?:class|record)\s+\w+(?:<[\w, ]+>)?(?:\([^{;]*?\))?\s*:\s*([^{;]+)[{;]/g,
   php: /\bclass\s+\w+[^{;]*?\b(?:implements|extends)\s([^{;]+)\{/g,
   // In Go, no type names its interfaces: they are found by its methods.
-  go: /^func \(\w+ \*?\w+(?:\[\w+\])?\) (\w+)\(/gm,
+  go: /^func \((?:\w+ )?\*?\w+(?:\[\w+\])?\) (\w+)\(/gm,
 }
 
 /** `foreach ($request->labels ?? [] as $locale => $label)`: what stands there has a key for each language. */

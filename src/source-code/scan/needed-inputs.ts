@@ -27,10 +27,16 @@ const keyOf = (place: string, name: string): string =>
   `${place} ${place === 'header' ? name.toLowerCase() : name}`
 
 /** The inputs of which the code hasn't said yet whether they may be left out. */
-function openInputs({ query, header, body, needed }: Contract, fields: readonly Field[]): Open {
+function openInputs(
+  { query, header, body, needed }: Contract,
+  fields: readonly Field[],
+  { isForAll }: Chain,
+): Open {
   const open: Open = new Map()
+  // Middleware that only cleans or logs what else there is requires none of it.
+  const places = isForAll ? { header } : { query, header, body }
   // `auth(request.headers)` only says that these are headers.
-  for (const [place, { typed, members }] of Object.entries({ query, header, body }))
+  for (const [place, { typed, members }] of Object.entries(places))
     for (const [name, input] of typed && place !== 'header' ? [] : members) {
       const isAside = place === 'header' && (usualHeaders.test(name) || isKeyHeader.test(name))
       if ((input.required !== undefined && !input.isTested) || isAside) continue
@@ -38,7 +44,7 @@ function openInputs({ query, header, body, needed }: Contract, fields: readonly 
         input.required = true
       })
     }
-  for (const { name } of fields) {
+  for (const { name } of isForAll ? [] : fields) {
     if (needed.get(fields)?.has(name)) continue
     open.set(keyOf('field', name), () => needed.set(fields, (needed.get(fields) ?? new Set()).add(name)))
   }
@@ -47,6 +53,8 @@ function openInputs({ query, header, body, needed }: Contract, fields: readonly 
 
 const signsIn = /(?:log_?-?in|sign_?-?in|authenticate|(?:access_?-?)?tokens?|sessions?)\/?$/i
 const isPassword = /^(?:password|passwd|pwd)$/i
+/** Who comes from elsewhere, or with a letter that was sent, brings no password. */
+const isOtherWay = /^(?:idp|oidc|oauth|saml|sso|passkey|magic_?link|e?mail_?code)/i
 const isPerson = /^(?:e-?mail|user(?:_?name)?|login|identifier)$/i
 
 /** Nobody signs in without a password, or without saying who it is for. */
@@ -54,6 +62,7 @@ function noteCredentials({ method, body, needed }: Contract, path: string, field
   if (method !== 'POST' || !signsIn.test(path)) return
   const names = body.typed ? fields.map(({ name }) => name) : [...body.members.keys()]
   const asked = [isPassword, isPerson].map((one) => names.filter((name) => one.test(name)))
+  if (names.some((name) => isOtherWay.test(name))) return
   // Where either a name or an address will do, none of them is needed by itself.
   if (asked.some(({ length }) => length !== 1)) return
   for (const name of asked.flat())
@@ -61,7 +70,27 @@ function noteCredentials({ method, body, needed }: Contract, path: string, field
     else body.get(name).required = true
 }
 
+/** `if (request.path === '/shops') next()`: what middleware asks for at other addresses is no input of this one. */
+function forgetUnasked(tracer: Tracing, contract: Contract): void {
+  const before = beside.get(contract)?.filter(({ isForAll }) => isForAll) ?? []
+  if (contract.headersByAddress.size === 0 || before.length === 0) return
+  const read = new Set<string>()
+  const incomplete: Incomplete = {
+    lacks(place, name) {
+      read.add(keyOf(place, name))
+      return false
+    },
+  }
+  for (const one of before) {
+    const ways = waysWithout(tracer, { ...one, incomplete }, () => false)
+    if (ways.isCut || ways.some(({ how }) => how === 'open')) return
+  }
+  for (const name of contract.headersByAddress)
+    if (!read.has(keyOf('header', name))) contract.header.members.delete(name)
+}
+
 export function noteNeeded(tracer: Tracing, contract: Contract, path: string): void {
+  forgetUnasked(tracer, contract)
   const { typed } = contract.body
   const fields = (typed && fieldsIn(tracer.meanings.of(typed))) ?? []
   noteCredentials(contract, path, fields)
@@ -70,7 +99,7 @@ export function noteNeeded(tracer: Tracing, contract: Contract, path: string): v
 }
 
 function noteWithout(tracer: Tracing, contract: Contract, handler: Chain, fields: readonly Field[]): void {
-  const open = openInputs(contract, fields)
+  const open = openInputs(contract, fields, handler)
   if (open.size === 0) return
   const read = new Set<string>()
   const without = (isLeftOut: (key: string) => boolean): Incomplete => ({

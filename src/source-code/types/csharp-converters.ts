@@ -1,5 +1,5 @@
 import type { JsonObject } from '../../base/record'
-import { type Argument, type Expression, type Mark, named, type TypeCode } from '../code'
+import { type Argument, type Expression, type FunctionCode, type Mark, named, type TypeCode } from '../code'
 import { anything, argumentOf, boolean, callsIn, integer, markOf, number, string } from './basics'
 import type { Writing } from './rules'
 
@@ -33,7 +33,8 @@ export function textOf(owner: TypeCode): Writing | undefined {
 }
 
 /** `writer.WriteValue(amount.ToString())`: what a converter writes, where that is always of one kind. */
-export function writtenIn({ methods }: TypeCode): JsonObject | undefined {
+export function writtenIn(code: TypeCode, above: readonly TypeCode[] = []): JsonObject | undefined {
+  const methods = [code, ...above].flatMap((one) => one.methods)
   // A factory makes a converter for each type, mostly to change how these are read, not written.
   if (methods.some(({ name }) => name === 'CreateConverter')) return undefined
   const body = methods.find(({ name }) => name === 'Write' || name === 'WriteJson')?.body
@@ -42,14 +43,17 @@ export function writtenIn({ methods }: TypeCode): JsonObject | undefined {
   const calls = [...callsIn(body)].filter(({ name }) => /^(?:Write|Serialize)/.test(name))
   // `writer.WriteStartArray(); foreach (…) writer.WriteStringValue(tag); writer.WriteEndArray();`
   const isList = calls[0]?.name === 'WriteStartArray' && calls.at(-1)?.name === 'WriteEndArray'
-  const written = kindIn(isList ? calls.slice(1, -1) : calls)
+  const written = kindIn(isList ? calls.slice(1, -1) : calls, methods)
   return isList ? { type: 'array', items: written } : written
 }
 
-function kindIn(calls: readonly { name: string; args: readonly Argument[] }[]): JsonObject {
+function kindIn(
+  calls: readonly { name: string; args: readonly Argument[] }[],
+  methods: readonly FunctionCode[],
+): JsonObject {
   const kinds = new Set<JsonObject>()
   for (const { name, args } of calls) {
-    const kind = kindOf(name, args)
+    const kind = kindOf(name, args, methods)
     if (kind) kinds.add(kind)
   }
   const [only = open, ...others] = kinds
@@ -61,12 +65,26 @@ function kindIn(calls: readonly { name: string; args: readonly Argument[] }[]): 
 
 const open: JsonObject = {}
 
-function kindOf(name: string, args: readonly Argument[]): JsonObject | undefined {
+function kindOf(
+  name: string,
+  args: readonly Argument[],
+  methods: readonly FunctionCode[],
+): JsonObject | undefined {
   if (name === 'WriteNull' || name === 'WriteNullValue') return undefined
   if (name === 'WriteStringValue') return string
   if (name === 'WriteNumberValue') return number
   if (name === 'WriteBooleanValue') return boolean
-  return name === 'WriteValue' && isText(args[0]?.value) ? string : open
+  if (name !== 'WriteValue') return open
+  const value = args[0]?.value
+  return isText(value) ? string : (givenBy(value, methods) ?? open)
+}
+
+/** `writer.WriteValue(ToSeconds(span))`, by what that method of the converter gives back */
+function givenBy(value: Expression | undefined, methods: readonly FunctionCode[]): JsonObject | undefined {
+  const name = value?.is === 'call' && value.to.is === 'name' ? value.to.name : undefined
+  const type = methods.find((one) => one.name === name)?.returns
+  if (type?.is !== 'named') return undefined
+  return type.name === 'string' ? string : /^(?:int|long|short)$/.test(type.name) ? integer : undefined
 }
 
 const isText = (value: Expression | undefined): boolean =>

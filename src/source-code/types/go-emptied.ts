@@ -12,7 +12,7 @@ export const emptiedFields = once(({ program }: Tracing): ReadonlySet<string> =>
   const found = new Set<string>()
   for (const path of program.paths)
     if (path.endsWith('.go'))
-      for (const [, owner, name] of program.source(path).matchAll(/(\w+)\.([A-Z]\w*) != ""/g))
+      for (const [, owner, name] of program.source(path).matchAll(/\b(\w{1,60})\.([A-Z]\w{0,60}) != ""/g))
         if (!isAsking.test(owner!)) found.add(name!)
   return found
 })

@@ -21,6 +21,7 @@ import {
 } from './basics'
 import { allWritten } from './given'
 import { goResult } from './go-results'
+import { fieldSent } from './protobuf'
 import type { TypeRules } from './rules'
 
 /** What a field is called in JSON, in a query or a form; undefined for one that is left out. */
@@ -196,6 +197,7 @@ export const goTypes: TypeRules = {
     'gorm.DeletedAt': { type: ['string', 'null'], format: 'date-time' },
   },
   holds: {},
+  written: ({ fields }, { hasMessages }) => (hasMessages ? fields.flatMap(fieldSent) : fields),
   property(field) {
     // Fields that are read from the path, the query or headers have a tag for that.
     const isApart = markOf(field, 'param', 'params', 'uri', 'query', 'header') && !markOf(field, 'json')
@@ -208,6 +210,7 @@ export const goTypes: TypeRules = {
       name: called.name,
       required: isWritten || by !== undefined,
       isGiven: isWritten && !by,
+      isFlat: called.rest.includes('inline'),
       ...(by && { refusesNull: true }),
       ...(!isWritten && { omits: 'null' }),
       ...(by === 'validate' && { groups: [by] }),

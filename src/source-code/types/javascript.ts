@@ -116,8 +116,15 @@ const mayFindNone = (field: Field, relation: Mark | undefined): boolean =>
     relation.args.some(({ value }) => says(value, 'nullable', true)) ||
     (relation.name === 'OneToOne' && !markOf(field, 'JoinColumn')))
 
+/** `@OneToOne(() => Seat) seats: Seat[]` is one row, whatever its type says. */
+export const withOneRow = (field: Field): Field =>
+  field.type?.is === 'list' && markOf(field, 'OneToOne', 'ManyToOne')
+    ? { ...field, type: field.type.of }
+    : field
+
 /** Databases hand these over as texts, so that no digit is lost: `@Column('decimal') price: number` */
 const isExact = /"(?:decimal|numeric|dec|fixed|bigint|int8|money)"/
+const isLong = /"(?:bigint|int8)"/
 
 function writtenAsText(field: Field, column: Mark | undefined): boolean {
   const said = JSON.stringify(column?.args ?? '')
@@ -155,7 +162,7 @@ export const javascriptTypes: TypeRules = {
   },
   // `@Expose() get fullName(): string`
   written: ({ fields, methods }) => [
-    ...fields,
+    ...fields.map(withOneRow),
     ...methods
       .filter((one) => one.parameters.length === 0 && markOf(one, 'Expose'))
       .map(({ name, marks, returns, doc }) => ({
@@ -205,11 +212,16 @@ export const javascriptTypes: TypeRules = {
       !optional &&
       !isConditional(field) &&
       field.marks.some(({ name }) => checks.test(name))
+    // A mapper copies it from a row, where it is null and never missing: `@AutoMap() note?: string`
+    const isCopied = field.optional && markOf(field, 'AutoMap') !== undefined
     return {
       name: exposedName(field) ?? field.name,
-      isNullable,
+      isNullable: isNullable || (isCopied && 'answered'),
       ...(isApart && { isRelated: !isApart.args.some(({ value }) => says(value, 'eager', true)) }),
-      ...(writtenAsText(field, kept) && { instead: withSent(string, number) }),
+      ...(writtenAsText(field, kept) && {
+        instead: withSent(string, number),
+        isLong: isLong.test(JSON.stringify(kept?.args)),
+      }),
       ...(showsPart(field) && { instead: { 'x-discovery-incomplete': ['type'] } }),
       ...(isData && field.type && isVague(field.type) && { instead: anything }),
       isGiven: isSet,

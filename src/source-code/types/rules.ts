@@ -65,8 +65,8 @@ export interface TypeRules {
 /** A class writes a value in its own way. */
 export interface Writing {
   type: Type
-  /** What that is, by the code of the class; undefined if it is what would be written anyway. */
-  as(code: TypeCode): JsonObject | undefined
+  /** What that is, by the code of the class and of those that it builds on; undefined if it is what would be written anyway. */
+  as(code: TypeCode, above: readonly TypeCode[]): JsonObject | undefined
   /** The same of a class that a package brings. */
   known?: JsonObject
   /** It writes each item of a list or a map. */
@@ -116,6 +116,8 @@ export interface Habits {
   hasAllFields?: boolean
   /** C#: Newtonsoft's package writes, with marks of its own; `false` if it surely doesn't. */
   isNewtonsoft?: boolean
+  /** Go: generated types are sent as messages between servers. */
+  hasMessages?: boolean
   /** Java: getters say nothing. */
   hasOnlyFields?: boolean
   /** Java: what other classes say of types that have no annotations, by the names of these. */
@@ -145,6 +147,8 @@ export interface Property {
   isUnchecked?: boolean
   /** It is written as this, whatever its type says. */
   instead?: JsonObject
+  /** That is so only because of how databases hand over long integers. */
+  isLong?: boolean
   /** The method of its type that gives what is written. */
   method?: string
   by?: Writing

@@ -37,7 +37,10 @@ import { isNullAtFirst, isReference } from './csharp-references'
 import { isFetched } from './fetched-rows'
 import { askedIn, givenIn, groupsIn, sentFor, withGiven, withGroups, withSent } from './given'
 import { emptiedFields } from './go-emptied'
+import { withOneRow } from './javascript'
 import { holdsUnknown, isEmpty, saysOnlyObject } from './left-open'
+import { readsLongNumbers } from './long-numbers'
+import { choicesSent } from './protobuf-choices'
 import { bringsNoFields, inheritedBy } from './python'
 import type { Habits, Property, Writing } from './rules'
 import { typeRules } from './type-rules'
@@ -129,6 +132,8 @@ export class Schemas {
       return anything
     if (depth === 0) this.#words = 0
     if (depth > deepest || ++this.#words > mostParts) return {}
+    const choices = this.habits.hasMessages ? choicesSent(this.tracer, typed) : undefined
+    if (choices) return choices
     const meaning = this.tracer.meanings.of(typed)
     if (meaning.is === 'defined') return this.#component(meaning, depth)
     if (meaning.is === 'foreign') return this.#foreign(meaning, typed, depth)
@@ -278,7 +283,7 @@ export class Schemas {
     const fields = new Map(Object.entries(whole.properties))
     const required = new Set(listOf(whole.required))
     for (const { fields: own, at } of this.#fieldsOf(typed))
-      for (const field of own) {
+      for (const field of own.map(withOneRow)) {
         const property = typeRules.javascript.property(field, emptyOwner)
         if (property?.isRelated === undefined) continue
         const asked = row.related.get(field.name) ?? (property.isRelated ? undefined : { related: new Map() })
@@ -727,9 +732,12 @@ export class Schemas {
     if (parents.length > 0) return { ...joined([...parents, own]), ...open }
     if (hasFields) return { ...own, ...open }
     // `map[string]Flag`, where `Flag` is an interface: what is written is the type that has its methods.
-    const keeper =
-      module.language === 'go' && code.sort === 'interface' ? this.tracer.names.keeper(code) : undefined
-    if (keeper && depth < deepest) return this.resolved(this.ofType(keeper, depth + 1))
+    if (module.language === 'go' && code.sort === 'interface' && depth < deepest) {
+      const { names } = this.tracer
+      const one = names.keeper(code)
+      const all = this.habits.hasMessages ? names.keeping(code) : one ? [one] : []
+      if (all.length > 0) return joined(all.map((typed) => this.resolved(this.ofType(typed, depth + 1))))
+    }
     return code.sort === 'class' && !this.#isElsewhere(meaning) ? own : {}
   }
 
@@ -808,8 +816,9 @@ export class Schemas {
       if (language === 'python' && !typed && !shape && !isOwnField(field)) continue
       // What a field of its own kind takes is written in its code alone.
       const isOpen = language === 'python' && !typed && !shape && !isSerializer(field)
+      const isNumber = property.isLong && readsLongNumbers(this.tracer)
       const own =
-        property.instead ??
+        (isNumber ? undefined : property.instead) ??
         (property.method === undefined ? undefined : this.#givenBy(property.method, owner, at, field)) ??
         this.#writtenIn(property.by, at, field.type?.is === 'nullable')
       const shown =
@@ -959,9 +968,18 @@ export class Schemas {
 
   #writtenIn(by: Writing | undefined, at: (type: Type) => Typed, isNullable = false): JsonObject | undefined {
     const writer = by && this.tracer.meanings.of(at(by.type))
-    const written = writer && (writer.is === 'defined' ? by.as(writer.code) : (by.known ?? {}))
+    const written =
+      writer && (writer.is === 'defined' ? by.as(writer.code, this.#above(writer)) : (by.known ?? {}))
     const whole = written && by?.each ? by.each(written) : written
     return whole && isNullable ? orNull(whole) : whole
+  }
+
+  /** The classes that one builds on, the nearest first. */
+  #above(meaning: Meaning & { is: 'defined' }, depth = 0): TypeCode[] {
+    return this.tracer.meanings.bases(meaning).flatMap((base) => {
+      const of = this.tracer.meanings.of(base)
+      return of.is === 'defined' && depth < mostAbove ? [of.code, ...this.#above(of, depth + 1)] : []
+    })
   }
 
   #valueOf(field: Field, at: (type: Type) => Typed): Value | undefined {

@@ -3,6 +3,7 @@ import { type Call, methodsOf, type Native, type Tracing } from '../../program/n
 import { oneOf, plainTextOf, shaped, unknown } from '../../program/values'
 import { binary, each, string } from '../../types/basics'
 import { statusOf } from '../status'
+import { jsonIn } from './aspnet-json'
 
 // Handlers may write their answer themselves: `context.Response.StatusCode = 201; await context.Response.WriteAsJsonAsync(car);`
 
@@ -44,8 +45,10 @@ const write =
     const status = statusBefore(call.tracer, call) ?? '200'
     if (status >= '400') return unknown
     written.add(contract)
-    const value = usual ? shaped(usual.isFile ? binary : string) : (call.args[0] ?? unknown)
-    contract.reply({ status, value, mediaType: usual?.mediaType ?? 'application/json' })
+    // `response.WriteAsync(JsonSerializer.Serialize(car))`
+    const held = usual && !usual.isFile ? jsonIn(call.tracer, call.args[0]) : undefined
+    const value = held ?? (usual ? shaped(usual.isFile ? binary : string) : (call.args[0] ?? unknown))
+    contract.reply({ status, value, mediaType: held || !usual ? 'application/json' : usual.mediaType })
     return unknown
   }
 

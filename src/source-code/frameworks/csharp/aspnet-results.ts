@@ -133,8 +133,7 @@ export const results: Record<string, Native> = {
       ...(args[1] && { value: args[1], mediaType: 'application/json' }),
     }),
   Json: whole,
-  Text: ({ args }) => result({ status: '200', value: args[0] ?? unknown, mediaType: 'text/plain' }),
-  Content: texted('text/plain'),
+  ...each('Text Content', texted('text/plain')),
   ServerSentEvents: ({ args }) =>
     result({ status: '200', value: args[0] ?? unknown, mediaType: 'text/event-stream' }),
   ...each('View PartialView ViewComponent Page', (() =>

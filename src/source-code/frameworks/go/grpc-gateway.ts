@@ -1,3 +1,4 @@
+import { isRecord } from '../../../base/record'
 import { type Call, methodsOf, type Native } from '../../program/natives'
 import {
   itemsOf,
@@ -10,6 +11,8 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
+import { sentAsMessages } from '../../types/protobuf'
+import { schemasOf } from '../../types/schemas'
 import { type Reading, Routers, routerValue } from '../routes'
 import { httpStyle, readHandler } from './served'
 
@@ -47,7 +50,19 @@ const namedPart = (part: string, name: string) => part.replace(/\{any\}(?!.*\{an
 /** The gateway passes requests on to another server, which may have guards. */
 function read(reading: Reading): void {
   readHandler(reading)
-  reading.contract.isHandedOn = true
+  const { contract, tracer } = reading
+  contract.isHandedOn = true
+  const { typed } = contract.body
+  if (!typed) return
+  const schemas = schemasOf(tracer)
+  const { habits } = schemas
+  schemas.habits = sentAsMessages
+  const schema = schemas.ofType(typed)
+  schemas.habits = habits
+  contract.body.schema = schema
+  // A message without fields needs no body.
+  const { properties } = schemas.resolved(schema)
+  if (isRecord(properties) && Object.keys(properties).length === 0) contract.bodyTypes.clear()
 }
 
 const handle: Native = (call: Call) => {

@@ -1,4 +1,5 @@
 import type { Guard, SignIn } from '../../program/contract'
+import { signInWithHeader } from '../../sign-in/sign-ins'
 import type { Reading } from '../routes'
 import { askedOf, type Met, metAt, seenBy } from './filter-outcomes'
 import { standsBefore } from './gateways'
@@ -70,17 +71,27 @@ function takenBy(reading: Reading, some: readonly Chain[]): Chained {
     ...(isSure ? [] : ['passes' as const]),
   ])
   noteForgery(reading, chains, asked)
+  const headers = [...new Set(chains.flatMap((one) => one.headers))]
+  // Beside a sign-in, a header is one more thing to send; where anybody may come, it is all that tells who asks.
+  for (const name of does === 'passes' ? [] : headers) needHeader(reading, name)
+  const alone = (does === 'passes' ? headers : []).map(
+    (name): Met => ({ does: 'asks', by: signInWithHeader(name) }),
+  )
   const asking = chains.filter((_, at) => all[at]!.does !== 'passes')
   const ways = inAll(asking.flatMap((one) => (one.ways.length > 0 ? [one.ways] : [])))
   return {
     guards: [{ does: others.length > 0 ? 'unknown' : does!, ...withWays(ways) }],
-    met: chains.flatMap(({ filters }) => filters.map((one) => metAt(reading, one))),
+    met: [...alone, ...chains.flatMap(({ filters }) => filters.map((one) => metAt(reading, one)))],
     isOpened: does === 'passes' && decisions.some(({ isNarrow }) => isNarrow),
     isNamed: does === 'passes' && decisions.some(({ isNamed }) => isNamed),
     isStateless: chains.length > 0 && chains.every((one) => one.isStateless),
     isUntold: chains.some((one) => one.isUntold),
   }
 }
+
+/** One more thing that a request has to bring. */
+export const needHeader = ({ contract }: Reading, name: string): void =>
+  void Object.assign(contract.header.get(name), { schema: { type: 'string' }, required: true })
 
 /** Unless a program says otherwise, whoever changes something has to send the token that its session has. */
 function noteForgery({ contract }: Reading, chains: readonly Chain[], asked: Asked): void {

@@ -87,7 +87,8 @@ export function readMethod(
   if (contract.groups?.length === 0 && !isPart && mayCheckLater(reading)) contract.groups = undefined
   const usual = dialect.status(reading, code, marks)
   const status = isLater && usual === '204' ? '200' : usual
-  const isUsual = !marks.find(code, 'ResponseStatus')
+  const isUsual =
+    !marks.find(code, 'ResponseStatus') && mayHaveStatus.test(JSON.stringify(code.returns ?? ''))
   const isOfEvents = /"(?:SseEmitter|ServerSentEvent)"/.test(JSON.stringify(code.returns ?? ''))
   const mediaType = dialect.produces(code, type, marks) ?? (isOfEvents ? 'text/event-stream' : undefined)
   const typed = code.returns && !isLater && { type: code.returns, module, bound: method.bound }
@@ -166,6 +167,10 @@ export function readMethod(
     contract.body.schema = documented.body
   noteDocumented(contract, schemasOf(tracer), documented.answers)
 }
+
+/** What a method gives as anything else has the status of its framework, whatever people are told. */
+const mayHaveStatus =
+  /"name":"(?:[\w.]+\.)?(?:ResponseEntity|(?:Mutable)?HttpResponse|RestResponse|ServerResponse|Response|Object|\?)"/
 
 /** `String crash() { throw new IllegalStateException(); }` */
 const failsAlways = ({ body }: FunctionCode): boolean =>

@@ -28,6 +28,8 @@ export interface Chain {
   filters: Located<'function'>[]
   /** A filter of a package looks who asks, too: what that wants isn't told. */
   isUntold?: true
+  /** Headers that filters of packages want beside the sign-in. */
+  headers: string[]
   /** It keeps no sessions: whoever has signed in shows it again each time. */
   isStateless?: true
   /** Settings say whether it is there. */

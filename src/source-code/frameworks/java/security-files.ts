@@ -98,7 +98,16 @@ function* chainOf(tracer: Tracing, path: string, tag: string, inner: string): Ge
   const place = attribute(tag, 'pattern')
   const matcher = attribute(tag, 'request-matcher-ref')
   const scope = place !== undefined ? ofPath(place) : matcher ? matchedBy(tracer, matcher) : everything
-  const usual: Chain = { file: path, for: scope, order: 0, rules: [], rest: 'passes', ways: [], filters: [] }
+  const usual: Chain = {
+    file: path,
+    for: scope,
+    order: 0,
+    rules: [],
+    rest: 'passes',
+    ways: [],
+    filters: [],
+    headers: [],
+  }
   if (attribute(tag, 'security') === 'none') {
     yield { ...usual, order: Number.NEGATIVE_INFINITY }
     return

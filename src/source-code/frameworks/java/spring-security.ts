@@ -289,6 +289,7 @@ function addChain(
     rest: 'passes',
     ways: [],
     filters: [],
+    headers: [],
     forgery: { header: 'X-CSRF-TOKEN', spared: [] },
     ...(isPerhaps && { isPerhaps }),
   }
@@ -342,6 +343,7 @@ const ignore: Native = (call) => {
     rest: 'passes',
     ways: [],
     filters: [],
+    headers: [],
   })
   return self
 }
@@ -440,13 +442,19 @@ function readBy(tracer: Tracing, filter: Value | undefined): SignIn | undefined 
 const headerFilter = 'RequestHeaderAuthenticationFilter'
 const headerNamed = ({ data }: Located<'outside'>): string => (data as { name: string }).name
 
-/** `addFilterBefore(serviceAuthFilter, …)`, where that comes from a package beside Spring */
-function isUnseenGuard({ args, module }: Call): boolean {
+/** Filters of well-known packages, with the header in which another program shows that it may ask. */
+const headersWanted: Record<string, string> = {
+  'uk.gov.hmcts.reform.authorisation.filters.ServiceAuthFilter': 'ServiceAuthorization',
+}
+
+/** `addFilterBefore(serviceAuthFilter, …)`, where that comes from a package beside Spring: its full name */
+function unseenGuard({ args, module }: Call): string | undefined {
   const one = oneOf(args[0])
   const typed = one.is === 'instance' ? one.typed : undefined
   const name = one.is === 'outside' ? one.path : typed?.type.is === 'named' ? typed.type.name : ''
   const from = (typed?.module ?? module).code.imports.find(({ local }) => local === name)?.from
-  return from !== undefined && !/^org\.(?:springframework|keycloak)\b/.test(from) && speaksOfUsers.test(name)
+  const isUnseen = from && !/^org\.(?:springframework|keycloak)\b/.test(from) && speaksOfUsers.test(name)
+  return isUnseen ? `${from}.${name}` : undefined
 }
 
 /** A filter of the project's own may look for credentials, and refuse requests by itself. */
@@ -459,7 +467,10 @@ const addFilter = note((chain, call) => {
     tracer.program.excerpt(module.path, line, line),
   )
   const by = readBy(tracer, args[0]) ?? (isBearer ? signInBy('bearerAuth') : undefined)
-  if (!by && isUnseenGuard(call)) chain.isUntold = true
+  const unseen = by ? undefined : unseenGuard(call)
+  const header = unseen && headersWanted[unseen]
+  if (header) chain.headers.push(header)
+  else if (unseen) chain.isUntold = true
   if (by && !chain.ways.some(({ name }) => name === by.name)) chain.ways.push(by)
   // Spring Boot puts a component before all addresses, too.
   const isComponent = classOf(tracer, args[0])?.code.marks.some(({ name }) =>

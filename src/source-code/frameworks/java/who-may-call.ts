@@ -5,7 +5,7 @@ import { signsInThere } from '../../sign-in/names'
 import type { Reading } from '../routes'
 import { resolverFor } from './argument-resolvers'
 import { advisedAt } from './aspects'
-import { chainedAt, withWays } from './chains-taken'
+import { chainedAt, needHeader, withWays } from './chains-taken'
 import { constraintsOf } from './constraints'
 import { askedOf, filteredAt, metAt } from './filter-outcomes'
 import { areFilteredElsewhere, refuses } from './filters'
@@ -96,6 +96,7 @@ function guardsBefore(reading: Reading): Before {
       guards: met.filter(({ does, isForAll }) => does === 'asks' && !isForAll),
       isOpened: chained.isNamed,
     }
+  for (const name of keysBeside(chained.guards, met)) needHeader(reading, name)
   const isTold =
     chained.guards.length + rules.length > 0 || met.some(({ does, spares }) => does !== 'passes' || spares)
   const isHidden =
@@ -105,6 +106,17 @@ function guardsBefore(reading: Reading): Before {
     isOpened: met.some(({ spares }) => spares),
     isStateless: chained.isStateless,
   }
+}
+
+/** A filter that refuses whoever lacks a key of its own wants that beside the sign-in of the chain. */
+function keysBeside(chained: readonly Guard[], met: readonly Guard[]): string[] {
+  const ways = chained.flatMap(({ does, by, or = [] }) => (does === 'asks' && by ? [by, ...or] : []))
+  const isOther = (name: unknown) => ways.length > 0 && ways.every(({ scheme }) => scheme.name !== name)
+  return met.flatMap(({ does, by, or = [] }) => {
+    const { in: place, name } = by?.scheme ?? {}
+    const isKey = does === 'asks' && or.length === 0 && place === 'header' && name !== 'Authorization'
+    return isKey && typeof name === 'string' && isOther(name) ? [name] : []
+  })
 }
 
 /** What a server asks for before any code of the program runs. */

@@ -51,6 +51,13 @@ const isGood = ({ status }: { status: string }) => /^[23]/.test(status)
 /** An answer that is only described says nothing of what it holds: there, the handler does. */
 export const saysAll = (one: DocumentedAnswer): boolean => isGood(one) && one.schema !== undefined
 
+/** What is given back has this status, whatever is said of it: `@Post() @ApiOkResponse({ type: User })` */
+export function withStatus(documented: readonly DocumentedAnswer[], status: string): DocumentedAnswer[] {
+  const given = documented.filter((one) => one.status.startsWith('2'))
+  const meant = given.find((one) => one.status === status) ?? given.find(saysAll) ?? given[0]
+  return documented.flatMap((one) => (one === meant ? { ...one, status } : given.includes(one) ? [] : one))
+}
+
 /** What the handler leaves open, once it has been followed. */
 export function noteOthers({ contract, tracer }: Reading, documented: readonly DocumentedAnswer[]): void {
   const isTold = contract.replies.some(isGood)

@@ -37,7 +37,14 @@ import {
   placeOf,
 } from './nest-apps'
 import { madeBy } from './nest-crud'
-import { documentedAnswers, documentingCalls, noteHeaders, noteOthers, saysAll } from './nest-documented'
+import {
+  documentedAnswers,
+  documentingCalls,
+  noteHeaders,
+  noteOthers,
+  saysAll,
+  withStatus,
+} from './nest-documented'
 import { noteAnswer, noteGuards } from './nest-guards'
 import { interceptorCalls, writeAnew } from './nest-interceptors'
 import { metadataCalls } from './nest-metadata'
@@ -231,7 +238,12 @@ function readMethod(
   const usual = contract.method === 'POST' ? '201' : '200'
   const status = statusOf(marks.value(marks.find(code, 'HttpCode'))) ?? usual
   noteHeaders(reading, marks, code, type)
-  const documented = documentedAnswers(reading, marks, code, type)
+  // `@Res() response`, or a decorator of the program's own that sets one of several
+  const mayBeOther =
+    code.parameters.some((one) => marks.find(one, 'Res', 'Response')) ||
+    (!marks.find(code, 'HttpCode') && marks.whole(code).some(({ name }) => name === 'HttpCode'))
+  const described = documentedAnswers(reading, marks, code, type)
+  const documented = mayBeOther ? described : withStatus(described, status)
   const isAnswered = documented.some(saysAll)
   if (isAnswered) noteOthers(reading, documented)
   const args = code.parameters.map((parameter) => argumentFor(reading, marks, parameter, method))

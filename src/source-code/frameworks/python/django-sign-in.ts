@@ -11,6 +11,7 @@ import {
   membersOf,
   object,
   oneOf,
+  outside,
   plainTextOf,
   textOf,
   unknown,
@@ -373,8 +374,14 @@ function authenticationOf(
   }
   return said
     ? tracer.evaluate(said, module.scope)
-    : ((view && attribute(tracer, view, 'authentication_classes')) ??
+    : ((view && (attribute(tracer, view, 'authentication_classes') ?? broughtBy(tracer, view))) ??
         membersOf(settingsOf(tracer)).get('DEFAULT_AUTHENTICATION_CLASSES'))
+}
+
+/** `class Teams(ResourceServerMixin, GenericViewSet)`: a class of a package brings its own way to sign in. */
+function broughtBy(tracer: Tracing, view: View): Value | undefined {
+  const brings = foreignBases(tracer, view).find((name) => name.endsWith('.ResourceServerMixin'))
+  return brings ? list([outside(brings)]) : undefined
 }
 
 /** What decorators of the program's own want, what stands above all of a class, or what that does first. */

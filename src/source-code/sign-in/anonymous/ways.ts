@@ -31,6 +31,8 @@ export interface Chain {
   below?: readonly string[]
   /** The last function answers all requests that reach it. */
   hasHandler: boolean
+  /** It stands before several operations. */
+  isForAll?: boolean
   /** The request is of somebody who has signed in. */
   incomplete?: Incomplete
 }

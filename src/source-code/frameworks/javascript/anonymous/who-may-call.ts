@@ -4,7 +4,7 @@ import type { Tracing } from '../../../program/natives'
 import { allOf, type Located, outside, type Value } from '../../../program/values'
 import { judgeHandler } from '../../../sign-in/anonymous/judge'
 import type { HandsOver, Way } from '../../../sign-in/anonymous/way'
-import { type Chain, handlers, waysThrough } from '../../../sign-in/anonymous/ways'
+import { beside, type Chain, handlers, waysThrough } from '../../../sign-in/anonymous/ways'
 import { wraps } from '../../../sign-in/names'
 import { guardFor, isExceptional } from '../../exceptional-guards'
 import { followHandlers } from '../../follow-handlers'
@@ -99,6 +99,10 @@ function whoMayCall(
     const of = allOf(one).map((each) => (each.is === 'function' ? asMiddleware(reading, each) : each))
     return of.length === 1 ? of[0]! : { is: 'either', of }
   })
+  // `app.use('/health', router)` with `router.get('/')` is asked for without a slash at its end.
+  const below = reading.below.map((one) =>
+    path.endsWith('/') ? filled(one) : filled(one).replace(/(?<=.)\/$/, ''),
+  )
   const whole: Chain = {
     language: scripts,
     handOver,
@@ -107,7 +111,16 @@ function whoMayCall(
     hasHandler: true,
   }
   handlers.set(contract, { ...whole, functions: whole.functions.slice(-reading.route.handlers.length) })
-  const ways = waysThrough(tracer, { ...whole, below: reading.below.map(filled) }, (_, all) =>
+  // Middleware for all may ask for a header, but at a few addresses.
+  const forAll = before
+    .slice(0, below.length)
+    .flatMap((one, at) =>
+      one.is === 'function'
+        ? [{ ...whole, functions: [one], below: [below[at]!], hasHandler: false, isForAll: true }]
+        : [],
+    )
+  beside.set(contract, forAll)
+  const ways = waysThrough(tracer, { ...whole, below }, (_, all) =>
     all.some(({ how, isReached, way }) => how === 'answered' && isReached && way.isUnsure),
   )
   contract.hangsOnAddress ||= ways.some(({ way }) => way.hasSeenAddress)
