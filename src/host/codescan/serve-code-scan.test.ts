@@ -320,6 +320,7 @@ test('a model that lacks some code names it, and answers once it has that', asyn
     'src/users.py': 'class User:\n    def update(self): pass',
     'src/schemas.yaml': 'PetUpdate:\n  type: object\n  required: [name]\nOther:\n  type: string',
     '.env': 'PetUpdate=hidden',
+    'config/application.yml': 'shop:\n  name: Pets\ndatasource:\n  password: swordfish',
   }
   for (const [path, text] of Object.entries(files)) {
     mkdirSync(dirname(join(root, path)), { recursive: true })
@@ -327,7 +328,7 @@ test('a model that lacks some code names it, and answers once it has that', asyn
   }
   const post = vi
     .fn<AiTransport['post']>()
-    .mockResolvedValueOnce(reply('{"needs":["Role.update","PetUpdate","nowhere"]}'))
+    .mockResolvedValueOnce(reply('{"needs":["Role.update","PetUpdate","datasource","nowhere"]}'))
     .mockResolvedValueOnce(reply('{"bodySchema":{"type":"object"}}'))
   const { ask } = scanner([[root]], { post })
   await ask('code-scan:select-folder')
@@ -346,6 +347,10 @@ test('a model that lacks some code names it, and answers once it has that', asyn
 PetUpdate:
   type: object
   required: [name]
+
+--- config/application.yml ---
+datasource:
+  password: [secret: 9 characters, given in the code]
 
 --- nowhere is not defined here ---`)
 })

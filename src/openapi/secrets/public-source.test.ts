@@ -151,6 +151,9 @@ test('in a file of settings a plain word is a value, too', () => {
   const mark = '[secret: 9 characters, given in the code]'
   expect(publicSource(file, 'config/app.yml')).toBe(file.replace('swordfish', mark))
   expect(publicSource('POSTGRES_PASSWORD=swordfish', 'db.env.example')).toBe(`POSTGRES_PASSWORD=${mark}`)
+  expect(publicSource('[users]\nana = swordfish, staff\n\n[urls]\n/ = anon', 'shiro.ini')).toBe(
+    `[users]\nana = ${mark}, staff\n\n[urls]\n/ = anon`,
+  )
   expect(publicSource('# ours\n\ndb:5432:shop:ana:swordfish\n', 'home/.pgpass')).not.toMatch(/ours|swordfish/)
   for (const path of ['service-account-prod.json', 'config/credentials.json', '.docker/config.json'])
     expect(publicSource('{"of": "shop"}', path), path).not.toContain('shop')

@@ -33,6 +33,16 @@ const signingKeys = [
   keyWithin((name) => `^\\[${name}\\][ \\t\\r]*\\n(?:[^[\\n]{0,300}\\n){0,9}?[ \\t]*`),
 ]
 
+/** `[users]` and below it `admin = Tuesday, staff`: who signs in, and by which password. */
+const users = /^\[(?:admins|users)\][^[]*/gim
+const user = /^([ \t]*[\w.@-]+[ \t]*=[ \t]*)([^\s,#]+)/gm
+const withoutPasswordsOf = (source: string): string =>
+  source.replace(users, (all) =>
+    all.replace(user, (one, before: string, password: string) =>
+      isOpen(password) ? one : before + asGivenInCode(password),
+    ),
+  )
+
 function withoutSigningKeys(source: string, isSettings: boolean): string {
   const hide = (all: string, before: string) => {
     const key = all.slice(before.length)
@@ -51,7 +61,7 @@ export function publicSource(source: string, path = ''): string {
   if (translations.test(path)) return withoutKeys(publicText(source, asGivenInCode), asGivenInCode)
   const isSettings = settings.test(path)
   const named = isSettings
-    ? source.replace(setting, (all, before: string, name: string, value: string) =>
+    ? withoutPasswordsOf(source).replace(setting, (all, before: string, name: string, value: string) =>
         isSecretValue(name, value) && !isOpen(value) ? before + asGivenInCode(value) : all,
       )
     : source

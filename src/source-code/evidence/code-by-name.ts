@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { publicSource } from '../../openapi/secrets/public-source'
 import { isSecretFile } from '../../openapi/secrets/secret-file'
 import { languageOf } from '../languages/languages'
 import { sharedFolders } from '../program/links/paths'
@@ -28,7 +29,7 @@ interface Found {
 const definitionOf = (name: string): RegExp =>
   new RegExp(
     [
-      String.raw`^.*\b(?:class|const|def|enum|fn|func|function[ \t]*\*?|fun|interface|let|object|record|struct|trait|type|val|var)[ \t]+(?:\([^)\n]*\)[ \t]*)?${name}\b`,
+      String.raw`^.*\b(?:class|const|def|enum|fn|func|function[ \t]*\*?|fun|interface|let|object|record|struct|trait|type|val|var)[ \t]+(?:\([^)\n]{0,200}\)[ \t]*)?${name}\b`,
       String.raw`^[ \t]+(?!(?:await|case|else|if|new|return|throw|yield)\b)(?:[\w<>[\],.?@]+[ \t]+){1,6}${name}(?:<[^>\n]*>)?(?:\([^;\n]*$|[ \t]*=(?!=))`,
       String.raw`^[ \t]*(?:(?:async|get|set|static)[ \t]+)*["']?${name}["']?[ \t]*(?::(?!:)|=(?![=>])|\([^;\n]*\{[ \t]*$)`,
     ].join('|'),
@@ -57,7 +58,7 @@ export async function codeByName(root: string, names: readonly string[], near: s
     const text = await readFile(join(root, path), 'utf8').catch(() => '')
     if (text.length > largest) continue
     // Somebody may ask for a whole file.
-    if (names.includes(path)) files.push(`--- ${path} ---\n${text.slice(0, mostOfOne)}`)
+    if (names.includes(path)) files.push(`--- ${path} ---\n${publicSource(text, path).slice(0, mostOfOne)}`)
     for (const { name, owners, definition, found } of wanted) {
       if (!text.includes(name)) continue
       for (const { 0: start, index: at } of text.matchAll(definition)) {
@@ -73,8 +74,9 @@ export async function codeByName(root: string, names: readonly string[], near: s
   let left = mostOfAll
   const shown = wanted.flatMap(({ name, found }) => {
     const rank = ({ path, surely }: Found) => surely * 100 + sharedFolders(path, near)
-    const [first] = found.toSorted((one, other) => rank(other) - rank(one))
-    if (!first) return [`--- ${name} is not defined here ---`]
+    const [best] = found.toSorted((one, other) => rank(other) - rank(one))
+    if (!best) return [`--- ${name} is not defined here ---`]
+    const first = withoutSecretsOf(best)
     return [`--- ${first.path} ---\n${[blockAt(first), ...madeOf(name, first)].join('\n\n')}`]
   })
   const fitting = [...new Set([...files, ...shown])].filter((text) => {
@@ -82,6 +84,14 @@ export async function codeByName(root: string, names: readonly string[], near: s
     return left > 0
   })
   return fitting.join('\n\n')
+}
+
+/** Settings hold secrets that only the name of their file tells from other words; each line keeps its number. */
+function withoutSecretsOf(found: Found): Found {
+  const above = found.text.slice(0, found.at).split('\n').length - 1
+  const text = publicSource(found.text, found.path)
+  const at = text.split('\n').slice(0, above).join('\n').length + Math.min(above, 1)
+  return { ...found, text, at }
 }
 
 const plain = (text: string) => text.replace(/[^a-z\d]/gi, '').toLowerCase()

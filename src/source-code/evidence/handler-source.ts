@@ -101,7 +101,8 @@ class HandlerSources {
         }
       }
     }
-    for (const [at, part] of this.#start(route).entries()) wait(part, at / 100)
+    const start = this.#start(route)
+    for (const [at, part] of start.entries()) wait(part, at / 100)
     // `self.get_serializer()` is made of what the class says.
     for (const part of this.#around(route)) wait(part, /\bserializer_class\b/.test(part.text) ? 0.5 : 2)
     follow()
@@ -118,7 +119,7 @@ class HandlerSources {
     const above = this.#rules.above(route)
     const before = [
       ...this.#named.filtersBy(route.module, filters),
-      ...this.#start(route).flatMap((part) => this.#askedBy(part, part.text + above.join())),
+      ...start.flatMap((part) => this.#askedBy(part, part.text + above.join())),
       ...this.#asking([...guards, ...route.handlers.slice(0, -1)], functions),
     ]
     // `setup_request` calls `enable_authz`, and that reads the key.

@@ -1,3 +1,4 @@
+import { publicSource } from '../../openapi/secrets/public-source'
 import { isSecretFile } from '../../openapi/secrets/secret-file'
 import type { Route } from '../frameworks/routes'
 import { type LanguageId, languageOf } from '../languages/languages'
@@ -87,7 +88,8 @@ export class ProgramRules {
 
 function nearest(files: readonly File[], to: string): readonly File[] {
   const shared = files.map(({ path }) => sharedFolders(path, to))
-  return files.filter((_, at) => shared[at] === Math.max(...shared))
+  const most = Math.max(...shared)
+  return files.filter((_, at) => shared[at] === most)
 }
 
 function linesIn({ path, text }: File): File[] {
@@ -96,11 +98,12 @@ function linesIn({ path, text }: File): File[] {
     return text.slice(text.lastIndexOf('\n', index) + 1, end < 0 ? undefined : end)
   })
   const lines = [...new Set(found)].filter((line) => line.length <= longestLine && !isOther.test(line))
-  return lines.length > 0 ? [{ path, text: lines.slice(0, mostLines).join('\n') }] : []
+  return lines.length > 0 ? [{ path, text: publicSource(lines.slice(0, mostLines).join('\n'), path) }] : []
 }
 
-function guardsIn({ path, text }: File): File[] {
-  if (!mayGuard.test(text)) return []
+function guardsIn({ path, text: all }: File): File[] {
+  if (!mayGuard.test(all)) return []
+  const text = publicSource(all, path)
   const lines = text.split('\n').filter((line) => !saysNothing.test(line))
   const at = lines.findIndex((line) => guarding.test(line))
   if (at < 0) return []
@@ -117,6 +120,6 @@ function guardsIn({ path, text }: File): File[] {
 /** `requestMatchers(PERMITTED_PATHS).permitAll()` says nothing without them. */
 const constantsIn = (shown: string, text: string): string[] =>
   [...new Set(shown.match(/\b[A-Z][A-Z\d]*_[A-Z\d_]+\b/g))].flatMap((name) => {
-    const definition = new RegExp(String.raw`^.*\b${name}[ \t]*=[^=;][^;]*;`, 'm').exec(text)
+    const definition = new RegExp(String.raw`^.*\b${name}[ \t]*=[^=;][^;]{0,2000};`, 'm').exec(text)
     return definition && !shown.includes(definition[0]) ? definition[0].slice(0, longestConstant) : []
   })
