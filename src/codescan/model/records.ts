@@ -159,6 +159,15 @@ export interface GapResolution extends JsonObject {
 
 export type GapDecision = { action: 'accept'; resolution: GapResolution } | { action: 'reject' }
 
+/** What goes on while a model is asked about an operation; travels as JSON in the detail of `ai-gap-request`. */
+export interface ReviewStep {
+  /** The id of the review. */
+  review: string
+  doing: 'program' | 'handler' | 'code' | 'check'
+  /** What the model wants to see. */
+  names?: string[]
+}
+
 export interface ScanAiSettings {
   baseURL: string
   apiKey: string

@@ -6,7 +6,7 @@ import { UnreachableError } from '../../ai/model/transport'
 import { errorText } from '../../base/error-text'
 import { isRecord, listOf, recordOf, textOf } from '../../base/record'
 import { tryJson } from '../../base/try-json'
-import type { ScanAiSettings, ScanFailureReason } from '../../codescan/model/records'
+import type { ReviewStep, ScanAiSettings, ScanFailureReason } from '../../codescan/model/records'
 import { publicSource } from '../../openapi/secrets/public-source'
 import { failure, type Proposal } from './read-resolution'
 
@@ -22,6 +22,8 @@ export interface Asking {
   transport: AiTransport
   signal: AbortSignal
   codeOf: (names: string[]) => Promise<string>
+  /** Hears what goes on. */
+  onStep?: (doing: ReviewStep['doing'], names?: string[]) => void
 }
 
 /** Tells a model how to get more code, whatever it is asked. */
@@ -54,6 +56,7 @@ export class Conversation {
       const needed = neededIn(content)
       if (needed.length === 0) break
       this.#lookUps--
+      this.#asking.onStep?.('code', needed)
       // Whoever can't read the project any more still gets an answer.
       const more = await this.#asking.codeOf(needed).catch(() => '')
       const code = publicSource(more) || 'Nothing of that name was found.'

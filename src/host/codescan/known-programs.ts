@@ -60,6 +60,7 @@ export class KnownPrograms {
   ): Promise<JsonObject | undefined> {
     const program = this.#all.get(root) ?? { found: {}, handlers: [handler] }
     this.#all.set(root, program)
+    asking.onStep?.('program')
     const ask = async () => {
       const overview = await overviewOf(program.handlers)
       return notesIn(await new Conversation(aboutProgram, asking).ask({ ...program.found, ...overview }))

@@ -84,6 +84,7 @@ export async function proposeGap(
   }
   try {
     const known = await program()
+    asking.onStep?.('handler')
     const answer = await model.ask({
       operation: `${method.toUpperCase()} ${path}`,
       ...(audit && { audit }),
@@ -95,6 +96,7 @@ export async function proposeGap(
     let proposal = readResolution(answer)
     for (let looks = 0; looks < mostLooks && contract; looks++) {
       if (!proposal.success || proposal.resolution.outcome) break
+      asking.onStep?.('check')
       const applied = applyResolution(contract, proposal.resolution, schemas, securitySchemes) ?? contract
       const { asked: _, ...now } = stateOf(applied, applied.gaps)
       const added = applied.securitySchemes && { securitySchemes: applied.securitySchemes }

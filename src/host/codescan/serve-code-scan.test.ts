@@ -238,7 +238,7 @@ test('what a model proposes closes gaps, and is marked as its work', async () =>
     frameworks: ['express'],
     routes: ['POST /pets (src/app.ts:4)'],
     signIn: { anybody: 1 },
-    files: './: package.json\nsrc/: app.ts',
+    files: './ package.json\n  src/ app.ts',
   })
   const inContract = (type: string) => ({
     responses: { 201: { content: { 'application/json': { schema: { type } } } } },

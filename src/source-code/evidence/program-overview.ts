@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { groupBy } from '../../openapi/import/group-by'
 import { isSecretFile } from '../../openapi/secrets/secret-file'
 import { languageOf } from '../languages/languages'
-import { folderOf } from '../program/links/paths'
+import { folderOf, foldersAbove, within } from '../program/links/paths'
 import { Program } from '../program/program'
 import { projectFiles } from '../project-files'
 import { isSettingsFile } from '../settings-files'
@@ -48,19 +48,39 @@ export async function programOverview(root: string, handlers: readonly string[])
   return { files: inShort(paths), code: [...new Set(found)].join('\n\n').slice(0, mostCode) }
 }
 
-/** As many names in each folder, and as many levels of folders, as there is room for. */
+/** One of these words in its name, and a file may say what holds for all of a program. */
+const isTelling =
+  /\b(?:app|application|auth\w*|boot\w*|conf\w*|data ?source|filters?|guards?|interceptors?|jackson|json|main|middlewares?|permissions?|program|routes?|security|seriali[sz]\w*|server|settings?|setup|startup|urls|web)\b/
+const wordsIn = (name: string) => name.replace(/(?<=[a-z\d])(?=[A-Z])|[_.-]+/g, ' ').toLowerCase()
+
+/** A tree of the folders, with as many names in each as there is room for. */
 function inShort(paths: readonly string[]): string {
-  const all = Number.POSITIVE_INFINITY
-  const shapes = [[all, all], [20, all], [6, all], [0, all], ...[6, 5, 4, 3, 2].map((depth) => [0, depth])]
+  const folders = groupBy(paths, folderOf)
+  const around = groupBy(new Set(paths.flatMap((path) => [...foldersAbove(path)])), folderOf)
+  const branching = [...around].flatMap(([folder, inside]) => (inside.length > 1 ? folder : []))
+  const all = [...new Set([...folders.keys(), ...branching])].sort()
   let text = ''
-  for (const [names = 0, depth] of shapes) {
-    const folders = groupBy(paths, (path) => folderOf(path).split('/').slice(0, depth).join('/'))
-    text = Array.from(folders, ([folder, inside]) => {
-      const shown = inside.slice(0, names).map((path) => path.slice(path.lastIndexOf('/') + 1))
-      const more = inside.length - shown.length
-      return `${folder || '.'}/: ${[...shown, ...(more > 0 ? [`${more}${names > 0 ? ' more' : ''} files`] : [])].join(' ')}`
-    }).join('\n')
+  for (const most of [200, 20, 6, 2, 0]) {
+    const above: string[] = []
+    text = all
+      .map((folder) => {
+        while (above.length > 0 && !folder.startsWith(within(above.at(-1)!, ''))) above.pop()
+        const own = folder.slice(above.length > 0 ? within(above.at(-1)!, '').length : 0)
+        const indent = '  '.repeat(above.length)
+        above.push(folder)
+        const room = /(?:^|\/)migrations$/.test(folder) ? 0 : most
+        return `${indent}${own || '.'}/ ${namesIn(folders.get(folder) ?? [], room)}`.trimEnd()
+      })
+      .join('\n')
     if (text.length <= mostOfFiles) return text
   }
   return text.slice(0, mostOfFiles)
+}
+
+function namesIn(paths: readonly string[], most: number): string {
+  const names = paths.map((path) => path.slice(path.lastIndexOf('/') + 1))
+  const shown =
+    names.length > most ? names.filter((name) => isTelling.test(wordsIn(name))).slice(0, most + 4) : names
+  const more = names.length - shown.length
+  return [...shown, ...(more > 0 ? [`(${more} ${shown.length > 0 ? 'more' : 'files'})`] : [])].join(' ')
 }
