@@ -563,6 +563,8 @@ export class Statements {
         this.catching += doubt
         // `const { error } = request.query; try { … } catch (error) { … }`: two things of one name.
         if (one.catches && scope.find(one.catches)) inner.names.set(one.catches, unknown)
+        const error = one.catches && this.#caught(one.errors, scope.module)
+        if (error) inner.names.set(one.catches!, error)
         const isOver = this.execute(one.body, inner, frame)
         if (one.catches) inner.names.delete(one.catches)
         this.catching -= doubt
@@ -694,6 +696,15 @@ export class Statements {
     const inner = new Scope(scope.module, scope)
     this.#let(one, found, inner)
     return this.execute(rest, inner, frame)
+  }
+
+  /** `except ShopError as error: return answer(**error.details)`, where the program describes that one */
+  #caught(types: readonly Type[] | undefined, module: Module): Value | undefined {
+    const [type, another] = types ?? []
+    if (!type || another || module.language !== 'python') return undefined
+    return this.tracer.meanings.of({ type, module }).is === 'defined'
+      ? this.tracer.instance({ type, module })
+      : undefined
   }
 
   /** Of the errors that were thrown since, those of these types stay within. */
