@@ -1394,8 +1394,11 @@ export function orNull(schema: JsonObject): JsonObject {
   return taken === schema ? nullable(schema) : withSent(nullable(schema), orNull(taken))
 }
 
+const isNull = (one: unknown): boolean => recordOf(one).type === 'null'
+
 function nullable(schema: JsonObject): JsonObject {
-  if (isEmpty(schema) || [schema.type].flat().includes('null')) return schema
+  const isSaid = [schema.type].flat().includes('null') || listOf(schema.anyOf).some(isNull)
+  if (isEmpty(schema) || isSaid) return schema
   if (typeof schema.type === 'string' && !schema.enum) return { ...schema, type: [schema.type, 'null'] }
   return { anyOf: [schema, { type: 'null' }] }
 }
