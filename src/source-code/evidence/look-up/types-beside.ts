@@ -1,4 +1,5 @@
 import { pluralOf } from '../../frameworks/plural'
+import { languageOf } from '../../languages/languages'
 import { isTestFile } from '../../test-files'
 import type { Found, NamedSymbols } from './named-symbols'
 
@@ -11,7 +12,7 @@ const isActing =
 /** Every language has these. */
 const isUsual =
   /^(?:Array|Boolean|Column|Data|Date|Err|HashMap|Integer|JsonProperty|List|Long|Map|None|Object|Ok|Option(?:al)?|Override|Promise|Record|Result|Schema|Self|Set|Some|String|Task|Vec)$/
-const named = /\b(?:[A-Z]\w{2,}|\w+(?:Schema|Serializer|Model))\b/g
+const named = /\b(?:[A-Z]\w{2,}|\w+(?:Schema|Serializer|Model)|(?<=\btypeof )\w+)\b/g
 
 /**
  * The types that other code is made of: those of the fields of a type, and of what a function takes and gives.
@@ -28,7 +29,7 @@ export function typesWithin(shown: readonly Found[], seen: Set<string>, symbols:
       if (seen.has(name) || isUsual.test(name) || isActing.test(name)) continue
       seen.add(name)
       const type = symbols.type(name, one.path)
-      if (type) found.push(type)
+      if (type && languageOf(type.path)?.id === languageOf(one.path)?.id) found.push(type)
     }
   }
   return found
