@@ -25,7 +25,7 @@ import {
 import { foundOut, notePassed, personAsked } from '../../sign-in/anonymous-requests'
 import { binary, each } from '../../types/basics'
 import { asSent } from '../answered-value'
-import { guardOnly } from '../exceptional-guards'
+import { guardOfVariables, guardOnly } from '../exceptional-guards'
 import type { Framework } from '../framework'
 import { handlersIn, sourceOf, wrappedIn } from '../handler-code'
 import { colons } from '../path-styles'
@@ -238,11 +238,7 @@ const param: Native = ({ tracer, self, args: [names, find] }) => {
   if (one.is !== 'function') return self
   // Only middleware for errors has four parameters.
   const before = { ...one, code: { ...one.code, parameters: one.code.parameters.slice(0, 3) } }
-  const places = (names?.is === 'list' ? names.items : allOf(names)).flatMap((name) => {
-    const said = plainTextOf(name)
-    return said ? [text(`{${said}}`)] : []
-  })
-  routerOf({ tracer, self }).add({ is: 'guards', guards: [guardOnly(list(places), before)] })
+  routerOf({ tracer, self }).add({ is: 'guards', guards: [guardOfVariables(names, before)] })
   return self
 }
 
