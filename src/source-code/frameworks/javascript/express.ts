@@ -9,7 +9,6 @@ import {
   isUndefined,
   itemsOf,
   type Located,
-  list,
   type Module,
   type Outside,
   object,
@@ -18,7 +17,6 @@ import {
   pathIn,
   plainTextOf,
   type Typed,
-  text,
   unknown,
   type Value,
 } from '../../program/values'
