@@ -10,6 +10,11 @@ export const inferredMark = 'x-ai-inferred'
 export const isNothing = (schema: unknown): boolean =>
   schema === false || (isRecord(schema) && isRecord(schema.not) && Object.keys(schema.not).length === 0)
 
+/** `anyOf: [{ required: ['id'] }, { required: ['name'] }]` has no other alternatives of a type. */
+const saysWhatIsNeeded = (schema: JsonObject): boolean =>
+  alternativesOf(schema).length > 0 &&
+  alternativesOf(schema).every((one) => Object.keys(one).every((name) => name === 'required'))
+
 const deepest = 20
 
 const mayBe = ({ type }: JsonObject, kind: string): boolean =>
@@ -40,6 +45,10 @@ export class ProposedSchemas {
   /** What is proposed wins; what it does not mention stays, be it said here or where a reference leads. */
   #merged(known: unknown, wanted: JsonObject): JsonObject {
     if (Object.keys(wanted).length === 0) return recordOf(known)
+    if (saysWhatIsNeeded(wanted)) {
+      const { anyOf, oneOf, ...rest } = wanted
+      return { ...(anyOf ? { anyOf } : { oneOf }), ...this.#merged(known, rest) }
+    }
     const all = alternativesOf(known).filter(({ type }) => type !== 'null')
     const sent = alternativesOf(wanted)
     if (all.length > 0 && sent.length > 0) return { anyOf: sent.map((one) => this.#mergedInto(all, one)) }
