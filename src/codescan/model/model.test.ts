@@ -634,6 +634,19 @@ test.each<[string, Partial<ScanOperation>, Partial<GapResolution>, object]>([
     },
   ],
   [
+    'what is in a map, except for a part of that',
+    { gaps: ['response-schema-unknown'], responses: [{ statusCode: '200', description: '' }] },
+    {
+      responseSchemas: {
+        200: {
+          type: 'object',
+          additionalProperties: { properties: { a: { 'x-discovery-incomplete': ['properties'] } } },
+        },
+      },
+    },
+    { gaps: ['response-schema-unknown'] },
+  ],
+  [
     'that callers are asked for what it says',
     { gaps: ['auth-unknown'], security: [{ key: [] }] },
     { signIn: 'right' },

@@ -218,7 +218,8 @@ export class ProposedSchemas {
       ) &&
       listOf(schema[incompleteMark]).length === 0 &&
       Object.values(recordOf(schema.properties)).every(isWhole) &&
-      listOf(recordOf(schema.additionalProperties)[incompleteMark]).length === 0 &&
+      (Object.keys(recordOf(schema.additionalProperties)).length === 0 ||
+        isWhole(schema.additionalProperties)) &&
       ['allOf', 'anyOf', 'oneOf'].flatMap((name) => listOf(schema[name])).every(isWhole) &&
       (schema.type !== 'array' || 'prefixItems' in schema || isWhole(schema.items))
     )

@@ -12,6 +12,8 @@ const mostRoutes = 40
 const mostHandlers = 6
 const longestNote = 3000
 
+const isOfAnswer = /^(?:parse|output_)/
+
 interface KnownProgram {
   /** What its last scan has found, in short. */
   found: JsonObject
@@ -48,7 +50,7 @@ export class KnownPrograms {
   }
 
   /**
-   * Two who ask at a time wait for one answer. A failure is nobody's: each goes on without, and the next one asks again.
+   * Two who ask at a time wait for one answer. Where there is none, each goes on without.
    *
    * @param handler is known to answer requests, even if nothing was scanned lately
    */
@@ -60,15 +62,19 @@ export class KnownPrograms {
   ): Promise<JsonObject | undefined> {
     const program = this.#all.get(root) ?? { found: {}, handlers: [handler] }
     this.#all.set(root, program)
-    asking.onStep?.('program')
     const ask = async () => {
-      const overview = await overviewOf(program.handlers)
-      return notesIn(await new Conversation(aboutProgram, asking).ask({ ...program.found, ...overview }))
+      asking.onStep?.('program')
+      const model = new Conversation(aboutProgram, asking)
+      try {
+        const overview = await overviewOf(program.handlers)
+        return notesIn(await model.ask({ ...program.found, ...overview }))
+      } catch (error) {
+        // Who can't answer this wouldn't the next time either; a service may be found again.
+        if (!isOfAnswer.test(model.failure(error).reason)) program.notes = undefined
+        return undefined
+      }
     }
-    program.notes ??= ask().catch(() => {
-      program.notes = undefined
-      return undefined
-    })
+    program.notes ??= ask()
     return unlessAborted(asking.signal, program.notes)
   }
 }
