@@ -93,8 +93,7 @@ function dataOf(value: Value | undefined, depth = 0): unknown {
 
 /** `[]rune`, `[]byte` */
 const isLetters = (one: Value): boolean =>
-  one.is === 'list' ||
-  (one.is === 'instance' && (one.typed.type.is === 'list' || isBytes(one.typed.type)))
+  one.is === 'list' || (one.is === 'instance' && (one.typed.type.is === 'list' || isBytes(one.typed.type)))
 const isBytes = (type: Type): boolean => type.is === 'named' && type.name === '[]byte'
 
 /** `string(written)` */
