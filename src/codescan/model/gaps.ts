@@ -20,6 +20,15 @@ export const untoldResponse = {
 
 export type GapCode = (typeof gapCodes)[number]
 
+/** What stays open where nothing in the code proves a part of a contract. */
+export const gapOfUnproven = {
+  path: 'path-dynamic',
+  signIn: 'auth-unknown',
+  parameters: 'query-unknown',
+  body: 'body-schema-unknown',
+  responses: 'response-schema-unknown',
+} as const satisfies Record<string, GapCode>
+
 /** The text that names a gap; undefined for a code that no text names. */
 export const gapLabelKey = (code: string) =>
   isGapCode(code) ? (`codeScan.gap_${code.replaceAll('-', '_')}` as GapLabelKey) : undefined

@@ -521,16 +521,63 @@ test.each<[string, Partial<ScanOperation>, Partial<GapResolution>, object]>([
     { responses: [{ statusCode: 'default' }] },
   ],
   [
-    'that the code asks callers for something that it does not show, and in which forms a file comes',
+    'what no code proves, and in which forms a file comes',
     { gaps: [], security: [], responses: [{ statusCode: '200', description: '' }] },
     {
-      signIn: 'unknown',
+      signIn: 'right',
+      unproven: ['path', 'signIn'],
       responseSchemas: { 200: { ...text, contentMediaType: ['image/png', 'image/jpeg'] } },
     },
     {
-      gaps: ['auth-unknown'],
+      gaps: ['path-dynamic', 'auth-unknown'],
       confidence: 'medium',
       responses: [{ content: [{ mediaType: 'image/png' }, { mediaType: 'image/jpeg' }] }],
+    },
+  ],
+  [
+    'that a call needs no body, or one of two fields, and each form of its answer, of any status',
+    {
+      gaps: [],
+      requestBody: {
+        required: true,
+        content: media({ type: 'object', properties: { id: text, name: text }, required: ['id'] }),
+      },
+      responses: [{ statusCode: '200', description: '' }],
+    },
+    {
+      bodyRequired: false,
+      bodySchema: { anyOf: [{ required: ['id'] }, { required: ['name'] }], required: [] },
+      responseSchemas: {
+        200: null,
+        '4XX': [
+          { ...text, contentMediaType: 'text/plain' },
+          { properties: { a: text } },
+          { type: 'array', items: text },
+        ],
+        default: { not: {} },
+      },
+    },
+    {
+      gaps: [],
+      requestBody: {
+        required: false,
+        content: media({
+          properties: { id: text, name: text },
+          anyOf: [{ required: ['id'] }, { required: ['name'] }],
+        }),
+      },
+      responses: [
+        {
+          content: [
+            { mediaType: 'text/plain', schema: text },
+            {
+              mediaType: 'application/json',
+              schema: { anyOf: [{ properties: { a: text } }, { items: text }] },
+            },
+          ],
+        },
+        { statusCode: 'default', description: 'Response' },
+      ],
     },
   ],
   [
@@ -585,6 +632,19 @@ test.each<[string, Partial<ScanOperation>, Partial<GapResolution>, object]>([
         },
       ],
     },
+  ],
+  [
+    'what is in a map, except for a part of that',
+    { gaps: ['response-schema-unknown'], responses: [{ statusCode: '200', description: '' }] },
+    {
+      responseSchemas: {
+        200: {
+          type: 'object',
+          additionalProperties: { properties: { a: { 'x-discovery-incomplete': ['properties'] } } },
+        },
+      },
+    },
+    { gaps: ['response-schema-unknown'] },
   ],
   [
     'that callers are asked for what it says',

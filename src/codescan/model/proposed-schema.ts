@@ -10,6 +10,11 @@ export const inferredMark = 'x-ai-inferred'
 export const isNothing = (schema: unknown): boolean =>
   schema === false || (isRecord(schema) && isRecord(schema.not) && Object.keys(schema.not).length === 0)
 
+/** `anyOf: [{ required: ['id'] }, { required: ['name'] }]` has no other alternatives of a type. */
+const saysWhatIsNeeded = (schema: JsonObject): boolean =>
+  alternativesOf(schema).length > 0 &&
+  alternativesOf(schema).every((one) => Object.keys(one).every((name) => name === 'required'))
+
 const deepest = 20
 
 const mayBe = ({ type }: JsonObject, kind: string): boolean =>
@@ -40,6 +45,10 @@ export class ProposedSchemas {
   /** What is proposed wins; what it does not mention stays, be it said here or where a reference leads. */
   #merged(known: unknown, wanted: JsonObject): JsonObject {
     if (Object.keys(wanted).length === 0) return recordOf(known)
+    if (saysWhatIsNeeded(wanted)) {
+      const { anyOf, oneOf, ...rest } = wanted
+      return { ...(anyOf ? { anyOf } : { oneOf }), ...this.#merged(known, rest) }
+    }
     const all = alternativesOf(known).filter(({ type }) => type !== 'null')
     const sent = alternativesOf(wanted)
     if (all.length > 0 && sent.length > 0) return { anyOf: sent.map((one) => this.#mergedInto(all, one)) }
@@ -209,7 +218,8 @@ export class ProposedSchemas {
       ) &&
       listOf(schema[incompleteMark]).length === 0 &&
       Object.values(recordOf(schema.properties)).every(isWhole) &&
-      listOf(recordOf(schema.additionalProperties)[incompleteMark]).length === 0 &&
+      (Object.keys(recordOf(schema.additionalProperties)).length === 0 ||
+        isWhole(schema.additionalProperties)) &&
       ['allOf', 'anyOf', 'oneOf'].flatMap((name) => listOf(schema[name])).every(isWhole) &&
       (schema.type !== 'array' || 'prefixItems' in schema || isWhole(schema.items))
     )

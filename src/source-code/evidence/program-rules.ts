@@ -53,7 +53,7 @@ export class ProgramRules {
    * The lines that say how a program writes its answers, and the beginning of what says who may call it, each after its
    * place. A folder may hold several programs: those nearest to the handler count.
    */
-  near({ language, path }: Module): readonly string[] {
+  near({ language, path }: Pick<Module, 'language' | 'path'>): readonly string[] {
     const { written, guarded } = onceIn(this.#all, language, () => {
       const found = { written: [] as File[], guarded: [] as File[] }
       for (const file of this.#filesIn(language)) {

@@ -2,6 +2,7 @@ import { isRecord } from '../../base/record'
 import { type FunctionCode, named, type Parameter, returnedIn, type Type, type TypeCode } from '../code'
 import type { LanguageId } from '../languages/languages'
 import { isHarmless } from '../sign-in/names'
+import { mayGiveNothing } from './ends-in-nothing'
 import type { Following, Frame } from './following'
 import { Habitual } from './habitual'
 import type { Meaning } from './meanings'
@@ -358,7 +359,8 @@ export class Calls {
         if (isScript && to && runsAtOnce.test(to.path)) found = given
       }
       // `service.New(out, fx.Options(…))`: what a package makes of things of another one is known by those.
-      if (one.is === 'outside' && one.data) this.native(`${one.path}.handed`, { ...call, self: one })
+      if (one.is === 'outside' && one.data)
+        this.native(`${one.path}.handed`, { ...call, self: one, data: to?.path })
       // `install(new ServletModule() { … })`
       const own = one.is === 'object' && call.module.language === 'java' && this.tracer.isStarting
       for (const method of own ? one.members.values() : [])
@@ -628,7 +630,16 @@ export class Calls {
       !isTold &&
       !saysOnlyObject(typed.type) &&
       !(isExact && saysPartly(typed.type))
-    const mayBeNull = isTold && code.returns?.is === 'nullable' && !allOf(value).some(isNothing)
+    // `if not found: return None`, or a function that ends after `if found: return found`
+    const isUntold =
+      /^(?:python|php)$/.test(to.scope.module.language) &&
+      !code.returns &&
+      !this.tracer.isStarting &&
+      !this.tracer.contract.isAnonymous &&
+      /^(?:shaped|object|list|text|instance)$/.test(oneOf(value).is) &&
+      mayGiveNothing(code)
+    const mayBeNull =
+      ((isTold && code.returns?.is === 'nullable') || isUntold) && !allOf(value).some(isNothing)
     const said = isTyped
       ? this.tracer.typed(value, typed)
       : mayBeNull

@@ -31,6 +31,7 @@ import {
   unset,
   type Value,
 } from '../program/values'
+import { isTestFile } from '../test-files'
 import { addedConverters } from './added-converters'
 import { anything, isAnything, markOf, respelled, someFields, someObject } from './basics'
 import { isNullAtFirst, isReference } from './csharp-references'
@@ -81,6 +82,13 @@ const isCollection = (type: Type) =>
   type.is === 'named' && /(?:List|Set|Collection|Queue|Deque)$/.test(type.name)
 
 /** Writes JSON Schemas of types and values. Types with a name become components, each once. */
+/** A type that builds on another. */
+interface Below {
+  type: Type
+  module: Module
+  name?: string
+}
+
 export class Schemas {
   readonly components = new Map<string, JsonObject>()
   /** Parts of one program may write the same types in different ways. */
@@ -135,7 +143,7 @@ export class Schemas {
     const choices = this.habits.hasMessages ? choicesSent(this.tracer, typed) : undefined
     if (choices) return choices
     const meaning = this.tracer.meanings.of(typed)
-    if (meaning.is === 'defined') return this.#component(meaning, depth)
+    if (meaning.is === 'defined') return this.#ofOwnTypes(meaning, depth) ?? this.#component(meaning, depth)
     if (meaning.is === 'foreign') return this.#foreign(meaning, typed, depth)
     const { type } = meaning
     const part = (of: Type) => this.ofType({ ...meaning.typed, type: of }, depth + 1)
@@ -656,13 +664,42 @@ export class Schemas {
     return meaning?.is === 'defined' && isUnseen!(meaning.code)
   }
 
-  /** The types of the program that stand right below one. */
-  #buildingOn({ name }: TypeCode, { language }: Module) {
-    return this.tracer.program.building(language, name).flatMap((module) =>
-      [...module.types.values()].flatMap(({ code }) => {
-        const isBelow = code.bases.some((base) => base.is === 'named' && base.name === name)
-        return isBelow && !code.abstract ? [{ type: named(code.name), name: undefined, module }] : []
-      }),
+  /** `List<Vehicle> all`, where that is abstract: each is written with the fields of its own class. */
+  #ofOwnTypes(meaning: Meaning & { is: 'defined' }, depth: number): JsonObject | undefined {
+    const { code, module, bound } = meaning
+    if (!typeRules[module.language].isWrittenAsOwn?.(code, this.habits)) return undefined
+    const below = this.#buildingOn(code, module)
+    if (below.length === 0) return undefined
+    const fieldsOf = (schema: JsonObject) => Object.keys(recordOf(this.resolved(schema).properties))
+    const usual = this.#component(meaning, depth)
+    const known = new Set(fieldsOf(usual))
+    // Of so many, any may be meant.
+    const all = below
+      .slice(0, mostKinds)
+      .map(({ type, module }) => this.ofType({ type, module, bound }, depth + 1))
+    const others = all.filter((one) => {
+      const fields = fieldsOf(one)
+      return fields.length !== known.size || fields.some((name) => !known.has(name))
+    })
+    if (others.length === 0) return usual
+    if (below.length > mostKinds) return {}
+    return all.length === 1 ? all[0]! : { anyOf: all }
+  }
+
+  /** The types of the program that stand below one and can be made. */
+  #buildingOn(above: TypeCode, { language }: Module, depth = 0): Below[] {
+    const isAbove = (module: Module) => (type: Type) => {
+      const of = this.tracer.meanings.of({ type, module })
+      return of.is === 'defined' && of.code === above
+    }
+    return this.tracer.program.building(language, above.name).flatMap((module) =>
+      isTestFile(module.path)
+        ? []
+        : [...module.types.values()].flatMap(({ code }) => {
+            if (!code.bases.some(isAbove(module))) return []
+            if (!code.abstract && code.sort !== 'interface') return [{ type: named(code.name), module }]
+            return depth < mostAbove ? this.#buildingOn(code, module, depth + 1) : []
+          }),
     )
   }
 
@@ -697,7 +734,11 @@ export class Schemas {
         return of.code === code ? {} : this.#defined(of, depth + 1)
       // What a package's type adds is its own affair, unless we know it.
       const whole = this.resolved(
-        of.is === 'foreign' ? this.#foreign(of, base, depth) : this.ofType(base, depth + 1),
+        of.is === 'foreign'
+          ? this.#foreign(of, base, depth)
+          : of.is === 'defined'
+            ? this.#component(of, depth + 1)
+            : this.ofType(base, depth + 1),
       )
       return this.#isSent ? sentFor(whole) : whole
     })
@@ -1353,8 +1394,11 @@ export function orNull(schema: JsonObject): JsonObject {
   return taken === schema ? nullable(schema) : withSent(nullable(schema), orNull(taken))
 }
 
+const isNull = (one: unknown): boolean => recordOf(one).type === 'null'
+
 function nullable(schema: JsonObject): JsonObject {
-  if (isEmpty(schema) || [schema.type].flat().includes('null')) return schema
+  const isSaid = [schema.type].flat().includes('null') || listOf(schema.anyOf).some(isNull)
+  if (isEmpty(schema) || isSaid) return schema
   if (typeof schema.type === 'string' && !schema.enum) return { ...schema, type: [schema.type, 'null'] }
   return { anyOf: [schema, { type: 'null' }] }
 }
