@@ -11,6 +11,7 @@ import type { Call, Native } from './natives'
 import { overloadFor, refuses } from './overloads'
 import { isPartlyKnown, partlyKnown, withUsual } from './partly-known'
 import { Results } from './results'
+import { asksInSql, asRows } from './rows'
 import { storedIn } from './stored'
 import { withTold } from './told'
 import { isVague } from './vague'
@@ -646,8 +647,9 @@ export class Calls {
       mayGiveNothing(code)
     const mayBeNull =
       ((isTold && code.returns?.is === 'nullable') || isUntold) && !allOf(value).some(isNothing)
+    const isOfRows = isTyped && asksInSql(to.scope.module, code, this.tracer.program)
     const said = isTyped
-      ? this.tracer.typed(value, typed)
+      ? (isOfRows ? asRows : (one: Value) => one)(this.tracer.typed(value, typed))
       : mayBeNull
         ? { is: 'either' as const, of: [...allOf(value), constant(null)] }
         : value

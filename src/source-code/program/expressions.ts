@@ -548,6 +548,13 @@ export class Expressions {
   /** One of several values, of which one may be null. */
   #chosen(one: Extract<Expression, { is: 'choice' }>, scope: Scope): Value {
     if (takesFirst(one)) return this.evaluate(one.of[1]!, scope)
+    const listed = listedIn(one)
+    const sent =
+      listed && scope.module.language === 'javascript' ? oneOf(this.evaluate(listed, scope)) : unknown
+    if (sent.is === 'input' && sent.input.isPart) {
+      sent.input.resembles(list([]))
+      return sent
+    }
     const holds = one.when && this.tracer.holds(one.when, scope)
     if (holds !== undefined) return this.evaluate(one.of[holds ? 0 : 1]!, scope)
     const asked = one.when && this.evaluate(one.when, scope)
@@ -1078,4 +1085,14 @@ function takesFirst({ when, of: [first, other] }: Extract<Expression, { is: 'cho
   const isFirst =
     asks && first?.is === 'item' && first.at.is === 'constant' && /^(?:name|member)$/.test(first.of.is)
   return isFirst && JSON.stringify(first.of) === JSON.stringify(other)
+}
+
+/** `Array.isArray(ids) ? ids : [ids]`, `typeof ids === 'object' ? ids : [ids]`: a list, of which one alone may be sent. */
+function listedIn({
+  when,
+  of: [first, other],
+}: Extract<Expression, { is: 'choice' }>): Expression | undefined {
+  const [one, another] = other?.is === 'list' ? other.items : []
+  const isSame = when && first && one && !another && JSON.stringify(first) === JSON.stringify(one)
+  return isSame ? first : undefined
 }

@@ -304,6 +304,9 @@ export class Schemas {
         else fields.delete(field.name)
         if (held) required.add(field.name)
       }
+    if (row.isOfStatement)
+      for (const [name, one] of fields)
+        if (!required.has(name) && !isFilledByStore.test(name)) fields.set(name, orNull(recordOf(one)))
     const isChosen = (name: unknown) =>
       !row.columns || row.columns.has(String(name)) || row.related.has(String(name))
     const all = [...fields].filter(([name]) => isChosen(name))
@@ -1362,6 +1365,9 @@ function nameWritten(
   return spelling !== undefined && name === usual && !isNamed ? respelled(field.name, spelling) : name
 }
 
+/** What a row has from its beginning, though types let it out for those who make one. */
+const isFilledByStore = /^(?:id|(?:created|updated)_?(?:at|on))$/i
+
 const emptyOwner: TypeCode = {
   sort: 'interface',
   name: '',
@@ -1449,6 +1455,13 @@ const isMethod = (member: Value): boolean =>
 const isBareInteger = (schema: JsonObject): boolean =>
   schema.type === 'integer' && Object.keys(schema).length === 1
 
+/** A text beside one that may be null */
+const isNarrower = (one: JsonObject, other: JsonObject): boolean =>
+  Array.isArray(other.type) &&
+  other.type.includes(one.type) &&
+  Object.keys(one).length === 1 &&
+  Object.keys(other).length === 1
+
 const isHollowList = ({ type, items }: JsonObject): boolean =>
   type === 'array' && isEmpty(items ?? {}) && !isAnything(recordOf(items))
 
@@ -1490,7 +1503,7 @@ export function anyOf(schemas: readonly JsonObject[]): JsonObject {
   // `return []` beside a list of users is one without any.
   const isMore = schemas.some((one) => one.type === 'array' && !isHollowList(one))
   const telling = schemas.filter((one) => !isEmpty(one) && !(isMore && isHollowList(one)))
-  const unlike = withoutDoubles(telling)
+  const unlike = withoutDoubles(telling).filter((one, _, all) => !all.some((other) => isNarrower(one, other)))
   const different =
     unlike.length > 1 && unlike.length < mostKinds
       ? unlike.filter((one) => !unlike.some((other) => other !== one && isHollower(one, other)))

@@ -432,7 +432,10 @@ export class Walk extends Way {
     }
   }
 
-  #declared({ value, type }: Extract<Statement, { is: 'let' }>, names: Names): Thing {
+  #declared({ to, value, type }: Extract<Statement, { is: 'let' }>, names: Names): Thing {
+    // `catch (Refused error)` holds what was thrown.
+    const caught = typeof to === 'string' && !value ? names.own.get(to) : undefined
+    if (caught) return caught
     if (value) {
       const found = this.evaluate(value, names)
       // `int doors = car.getDoors()`, where that is null
