@@ -300,15 +300,21 @@ export class Calls {
     return undefined
   }
 
+  /** How many calls have answered so far. */
+  #answers = 0
+
   native(path: string, call: Call): Value | undefined {
     const native = this.natives.get(path)
     if (!native) return undefined
     const { contract } = this.tracer
     const { replies, status } = contract
-    const before = replies.length
+    const [before, answers] = [replies.length, this.#answers]
     const value = native(call) ?? unknown
-    const isAnswer = replies.length > before || contract.status !== status
-    if (isAnswer && this.tracer.isCertain) contract.isAnswered = true
+    // `next.ServeHTTP(w, r)`: what is called within may answer in a branch.
+    const isAnswer = (replies.length > before || contract.status !== status) && answers === this.#answers
+    if (!isAnswer) return value
+    this.#answers++
+    if (this.tracer.isCertain) contract.isAnswered = true
     return value
   }
 

@@ -4,6 +4,7 @@ import type { LanguageId } from '../languages/languages'
 import { mergedObject } from './builtins'
 import { Contract, isMethod } from './contract'
 import { notNull, thereAt, where } from './filled'
+import { mayBeOf } from './fitting-type'
 import type { Following, Frame } from './following'
 import { heldBy } from './holding'
 import { putAt } from './last-put'
@@ -274,8 +275,10 @@ export class Expressions {
           (part) => part.is === 'text' && part.isSure && part.text === contract.address,
         )
         if (isAddress && (left ?? right)) contract.addresses.add((left ?? right)!)
+        // `if s.store == nil`: in Go, others may have set that by now.
+        const isField = scope.module.language === 'go' && parts.some((part) => part.is === 'member')
         // `if place is None`, where the value surely is None
-        const areNothing = sides.every((part) => part.is === 'constant' && part.value === null)
+        const areNothing = !isField && sides.every((part) => part.is === 'constant' && part.value === null)
         if (areNothing && sides.some((part) => part.is === 'constant' && part.isSure))
           return decided(!one.not)
         // `if operation.Status == 0`, where that is `http.StatusOK`
@@ -340,6 +343,9 @@ export class Expressions {
       }
       case 'other': {
         const parts = one.parts.map((part) => this.evaluate(part, scope))
+        const { fits } = one
+        if (fits && !mayBeOf(this.tracer, this.evaluate(fits.of, scope), fits.types, scope))
+          return decided(false)
         if (one.gives === 'number') {
           for (const part of parts) if (part.is === 'input') part.input.becomes({ type: 'number' })
         }
