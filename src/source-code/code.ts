@@ -82,7 +82,14 @@ export type Expression =
       isThing?: true
       /** Whether there is such a thing at all. */
       isThere?: true
+      /** Whether a value is of this type. */
+      fits?: Fit
     }
+
+export interface Fit {
+  of: Expression
+  types: Type[]
+}
 
 export interface Argument {
   name?: string
@@ -124,6 +131,8 @@ export type Statement =
       maybe?: boolean
       /** One of the blocks in it runs, as the cases of a switch by type. */
       hasCases?: true
+      /** One of these cases. */
+      fits?: Fit
       catches?: string
       errors?: Type[]
     }

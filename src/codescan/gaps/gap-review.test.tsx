@@ -186,7 +186,7 @@ test('a question that failed says why, and what is asked again is refused for th
   const step = { review: '/orders', doing: 'code', names: ['Order', 'src/auth/'] }
   tell({ phase: 'ai-gap-request', detail: JSON.stringify({ ...step, review: '/pets', names: ['Pet'] }) })
   tell({ phase: 'ai-gap-request', detail: JSON.stringify(step) })
-  await screen.findByText('Looking up more code: Order, src/auth/')
+  await screen.findByText('Reading more code: Order, src/auth/')
   await say('/orders')
   await user.click(await screen.findByRole('radio', { name: 'Document preview' }))
   const shown = () => screen.getByText(/^{/, { selector: 'pre' }).textContent

@@ -2,6 +2,7 @@ import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
 import { ownMember, setMember } from '../../openapi/document'
 import { incompleteMark } from './complete-schema'
 import { referredSchema } from './named-schemas'
+import { refinedParts } from './refined-parts'
 
 /** Stands on a schema that a model has written. */
 export const inferredMark = 'x-ai-inferred'
@@ -218,8 +219,10 @@ export class ProposedSchemas {
       ) &&
       listOf(schema[incompleteMark]).length === 0 &&
       Object.values(recordOf(schema.properties)).every(isWhole) &&
-      listOf(recordOf(schema.additionalProperties)[incompleteMark]).length === 0 &&
-      ['allOf', 'anyOf', 'oneOf'].flatMap((name) => listOf(schema[name])).every(isWhole) &&
+      (Object.keys(recordOf(schema.additionalProperties)).length === 0 ||
+        isWhole(schema.additionalProperties)) &&
+      [...listOf(schema.anyOf), ...listOf(schema.oneOf)].every(isWhole) &&
+      refinedParts(schema, (part) => this.#resolved(part)).every(isWhole) &&
       (schema.type !== 'array' || 'prefixItems' in schema || isWhole(schema.items))
     )
   }

@@ -8,7 +8,7 @@ import { isRecord, listOf, recordOf, textOf } from '../../base/record'
 import { tryJson } from '../../base/try-json'
 import type { ReviewStep, ScanAiSettings, ScanFailureReason } from '../../codescan/model/records'
 import { publicSource } from '../../openapi/secrets/public-source'
-import { failure, type Proposal } from './read-resolution'
+import { failure } from './read-resolution'
 
 const patienceMs = 180_000
 /** A service that is busy or has stumbled is asked again after these pauses. */
@@ -79,7 +79,7 @@ export class Conversation {
   }
 
   /** Why there is no answer, by what a question has thrown. */
-  failure(error: unknown): Proposal {
+  failure(error: unknown): ReturnType<typeof failure> {
     if (this.#asking.signal.aborted) return failure('network', 'Stopped.')
     if (error instanceof NoAnswerError) return failure(error.reason, error.message)
     const reason = reasonFor(this.#last, error)

@@ -19,7 +19,9 @@ export type Proposal =
       diagnostic?: ScanDiagnostic
     }
 
-export const failure = (reason: ScanFailureReason, error: string, diagnostic?: ScanDiagnostic): Proposal => ({
+type Failure = Extract<Proposal, { success: false }>
+
+export const failure = (reason: ScanFailureReason, error: string, diagnostic?: ScanDiagnostic): Failure => ({
   success: false,
   reason,
   error,

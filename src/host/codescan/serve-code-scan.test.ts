@@ -354,19 +354,19 @@ test('a model that lacks some code names it, and answers once it has that', asyn
   const { gapReviews } = await ask('code-scan:run', { root })
   const { resolution } = await ask('code-scan:propose-gap', { review: gapReviews![0]!, ai })
   expect(resolution).toMatchObject({ bodySchema: { type: 'object' }, unproven: ['signIn'] })
-  expect(questions()[2].code).toBe(`--- src/roles.py ---
+  expect(questions()[2].code).toBe(`--- src/roles.py:3 in Role ---
     @checked
     def update(
         self, data
     ) -> dict:
         return {"id": self.id}
 
---- src/schemas.yaml ---
+--- src/schemas.yaml:1 ---
 PetUpdate:
   type: object
   required: [name]
 
---- config/application.yml ---
+--- config/application.yml:3 ---
 datasource:
   password: [secret: 9 characters, given in the code]
 

@@ -11,6 +11,7 @@ import type { Call, Native } from './natives'
 import { overloadFor, refuses } from './overloads'
 import { isPartlyKnown, partlyKnown, withUsual } from './partly-known'
 import { Results } from './results'
+import { asksInSql, asRows } from './rows'
 import { storedIn } from './stored'
 import { withTold } from './told'
 import { isVague } from './vague'
@@ -299,15 +300,21 @@ export class Calls {
     return undefined
   }
 
+  /** How many calls have answered so far. */
+  #answers = 0
+
   native(path: string, call: Call): Value | undefined {
     const native = this.natives.get(path)
     if (!native) return undefined
     const { contract } = this.tracer
     const { replies, status } = contract
-    const before = replies.length
+    const [before, answers] = [replies.length, this.#answers]
     const value = native(call) ?? unknown
-    const isAnswer = replies.length > before || contract.status !== status
-    if (isAnswer && this.tracer.isCertain) contract.isAnswered = true
+    // `next.ServeHTTP(w, r)`: what is called within may answer in a branch.
+    const isAnswer = (replies.length > before || contract.status !== status) && answers === this.#answers
+    if (!isAnswer) return value
+    this.#answers++
+    if (this.tracer.isCertain) contract.isAnswered = true
     return value
   }
 
@@ -640,8 +647,9 @@ export class Calls {
       mayGiveNothing(code)
     const mayBeNull =
       ((isTold && code.returns?.is === 'nullable') || isUntold) && !allOf(value).some(isNothing)
+    const isOfRows = isTyped && asksInSql(to.scope.module, code, this.tracer.program)
     const said = isTyped
-      ? this.tracer.typed(value, typed)
+      ? (isOfRows ? asRows : (one: Value) => one)(this.tracer.typed(value, typed))
       : mayBeNull
         ? { is: 'either' as const, of: [...allOf(value), constant(null)] }
         : value

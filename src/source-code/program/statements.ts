@@ -18,6 +18,7 @@ import { entriesOf } from './builtins'
 import { byStatus, noteStatus } from './by-status'
 import { isCaught } from './caught'
 import { fill, filledIf } from './filled'
+import { mayBeOf } from './fitting-type'
 import type { Following, Frame } from './following'
 import { notePut } from './last-put'
 import { fieldsIn } from './meanings'
@@ -554,6 +555,9 @@ export class Statements {
           this.tracer.contract.isAnonymous && this.doubts === 0 && scope.module.language === 'javascript'
         return true
       case 'block': {
+        const { fits } = one
+        if (fits && !mayBeOf(this.tracer, this.tracer.evaluate(fits.of, scope), fits.types, scope))
+          return false
         const inner = new Scope(scope.module, scope)
         // `catch { body = {} }`: what was there before may still be.
         const around = this.#way

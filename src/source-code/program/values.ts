@@ -297,6 +297,8 @@ export type Value =
 export interface Row {
   columns?: ReadonlySet<string>
   related: ReadonlyMap<string, Row>
+  /** A statement of SQL has given it: columns that the type lets out are null there. */
+  isOfStatement?: true
 }
 
 /** Something of a package that is no part of the project, by its name: `express.Router`. */
