@@ -24,7 +24,10 @@ const mostNear = 6
 /** @param handlers all files that answer requests: of several programs in a folder, those around them count */
 export async function programOverview(root: string, handlers: readonly string[]): Promise<ProgramOverview> {
   const languages = new Set(handlers.map((path) => languageOf(path)?.id))
-  const isOfProgram = (path: string) => isSettingsFile(path) || languages.has(languageOf(path)?.id)
+  const isOfProgram = (path: string) =>
+    isSettingsFile(path) ||
+    languages.has(languageOf(path)?.id) ||
+    (languages.has('java') && /\.(?:groovy|kts?|scala)$/.test(path))
   const { paths } = await projectFiles(
     root,
     (path) => isOfProgram(path) && !isTestFile(path) && !isSecretFile(path),
@@ -37,7 +40,7 @@ export async function programOverview(root: string, handlers: readonly string[])
     }
   }
   const program = new Program(
-    paths.filter((path) => !isSettingsFile(path)),
+    paths.filter((path) => languageOf(path) !== undefined && !isSettingsFile(path)),
     read,
   )
   for (const path of paths) if (isSettingsFile(path)) program.settings.set(path, read(path) ?? '')
@@ -57,12 +60,20 @@ const wordsIn = (name: string) => name.replace(/(?<=[a-z\d])(?=[A-Z])|[_.-]+/g, 
 
 /** A tree of the folders, with as many names in each as there is room for: least of those aside from all handlers. */
 function inShort(paths: readonly string[], handlers: readonly string[]): string {
-  const topOf = (path: string) => path.slice(0, Math.max(path.indexOf('/'), 0))
+  const topOf = (path: string) =>
+    /^(?:(?:apps|packages|projects|samples)\/)?[^/]+(?=\/)/.exec(path)?.[0] ?? ''
   const near = new Set(handlers.map(topOf))
   const isAside = (path: string) => !near.has(topOf(path)) && path.includes('/')
   let text = ''
-  for (const [most, isWhole] of [[200, true], [20, true], [20], [6], [2], [0]] as const) {
-    const folders = groupBy(paths, (path) => (isWhole || !isAside(path) ? folderOf(path) : topOf(path)))
+  const all = Number.POSITIVE_INFINITY
+  for (const [most, isWhole, deepest] of [
+    [200, true, all],
+    [20, true, all],
+    ...[20, 6, 2, 0].map((most) => [most, false, all] as const),
+    ...[9, 7, 5, 3].map((deepest) => [2, false, deepest] as const),
+  ] as const) {
+    const folderIn = (path: string) => folderOf(path).split('/').slice(0, deepest).join('/')
+    const folders = groupBy(paths, (path) => (isWhole || !isAside(path) ? folderIn(path) : topOf(path)))
     const around = groupBy(
       new Set([...folders.keys()].flatMap((folder) => [...foldersAbove(within(folder, ''))])),
       folderOf,
@@ -70,7 +81,8 @@ function inShort(paths: readonly string[], handlers: readonly string[]): string 
     const branching = [...around].flatMap(([folder, inside]) => (inside.length > 1 ? folder : []))
     const above: string[] = []
     text = [...new Set([...folders.keys(), ...branching])]
-      .sort()
+      // A folder comes before those that only begin with its name.
+      .sort((one, other) => (one.replaceAll('/', '\0') < other.replaceAll('/', '\0') ? -1 : 1))
       .map((folder) => {
         while (above.length > 0 && !folder.startsWith(within(above.at(-1)!, ''))) above.pop()
         const own = folder.slice(above.length > 0 ? within(above.at(-1)!, '').length : 0)
