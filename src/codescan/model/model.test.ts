@@ -653,6 +653,26 @@ test.each<[string, Partial<ScanOperation>, Partial<GapResolution>, object]>([
     { gaps: ['response-schema-unknown'] },
   ],
   [
+    'that a list of two kinds of things is one',
+    {
+      gaps: ['response-schema-unknown'],
+      responses: [
+        {
+          statusCode: '200',
+          description: '',
+          content: media({
+            anyOf: [
+              { type: 'array', items: text },
+              { type: 'array', items: { type: 'integer' } },
+            ],
+          }),
+        },
+      ],
+    },
+    { responseSchemas: { 200: { type: 'array' } } },
+    { gaps: [], responses: [{ content: [{ schema: { anyOf: [{ items: text }, { type: 'array' }] } }] }] },
+  ],
+  [
     'that callers are asked for what it says',
     { gaps: ['auth-unknown'], security: [{ key: [] }] },
     { signIn: 'right' },

@@ -46,6 +46,7 @@ export class ProposedSchemas {
   /** What is proposed wins; what it does not mention stays, be it said here or where a reference leads. */
   #merged(known: unknown, wanted: JsonObject): JsonObject {
     if (Object.keys(wanted).length === 0) return recordOf(known)
+    if (this.#confirms(wanted, known)) return recordOf(known)
     if (saysWhatIsNeeded(wanted)) {
       const { anyOf, oneOf, ...rest } = wanted
       return { ...(anyOf ? { anyOf } : { oneOf }), ...this.#merged(known, rest) }
@@ -80,6 +81,16 @@ export class ProposedSchemas {
     }
     if ('$ref' in wanted) return wanted
     return { ...Object.fromEntries(words), ...(isRecord(wanted.properties) && { type: 'object' }), ...wanted }
+  }
+
+  /** `{ type: 'array' }` says nothing new of a list whose items are known. */
+  #confirms({ type, ...said }: JsonObject, known: unknown): boolean {
+    if (!/^(?:array|object)$/.test(String(type)) || Object.keys(said).length > 0) return false
+    const own = recordOf(this.#resolved(known))
+    const all = [...listOf(own.anyOf), ...listOf(own.oneOf), ...listOf(own.allOf)]
+    return all.length > 0
+      ? all.every((one) => recordOf(one).type === 'null' || this.#confirms({ type }, one))
+      : isRecord(type === 'array' ? own.items : (own.properties ?? own.additionalProperties))
   }
 
   /** The schema itself; for one that is put together of others, that of all their fields. */

@@ -34,7 +34,7 @@ How it is merged:
 - Give "required" with the fields that you describe. A list that also names other fields is taken as that of the whole object. Where one of two fields is needed, write "anyOf": [{"required": ["id"]}, {"required": ["name"]}] beside "properties".
 - Any other "anyOf" has all alternatives that there are: those that you don't list are gone.
 - {"not": {}} takes something out: a body, a field, a parameter that this operation never reads. A status that is never answered is null: {"responseSchemas": {"200": null, "302": {"not": {}}}}.
-- What "asked" names stays open until you say it: where the code confirms the contract there, repeat that part.
+- What "asked" names stays open until you say it. Where the code confirms the contract there, its kind is enough: {"responseSchemas": {"200": {"type": "array"}}}.
 
 How to say it:
 - Where there are more fields than the code shows, write "x-discovery-incomplete": ["properties"] into that object, beside the fields that you know. The contract marks its own schemas so. Never guess a field.
