@@ -653,6 +653,23 @@ test.each<[string, Partial<ScanOperation>, Partial<GapResolution>, object]>([
     { gaps: ['response-schema-unknown'] },
   ],
   [
+    'what a thing of unknown type is',
+    {
+      gaps: ['body-schema-unknown'],
+      requestBody: {
+        content: media({
+          anyOf: [
+            { type: 'object', additionalProperties: {} },
+            { type: 'array', items: {} },
+          ],
+          'x-discovery-incomplete': ['type'],
+        }),
+      },
+    },
+    { bodySchema: { properties: { a: text } } },
+    { gaps: [], requestBody: { content: media({ type: 'object', properties: { a: text } }) } },
+  ],
+  [
     'that a list of two kinds of things is one',
     {
       gaps: ['response-schema-unknown'],

@@ -54,7 +54,7 @@ export class ProposedSchemas {
     const all = alternativesOf(known).filter(({ type }) => type !== 'null')
     const sent = alternativesOf(wanted)
     if (all.length > 0 && sent.length > 0) return { anyOf: sent.map((one) => this.#mergedInto(all, one)) }
-    const { [incompleteMark]: _, ...own } = this.#joined(known)
+    const { [incompleteMark]: unknown, ...own } = this.#joined(known)
     const words = Object.entries(own).filter(([name]) =>
       /^(?:title|description|examples?|deprecated)$/.test(name),
     )
@@ -73,7 +73,9 @@ export class ProposedSchemas {
     for (const word of ['anyOf', 'oneOf']) {
       const all = listOf(own[word])
       const isWhole = this.saysAll(wanted) && all.every((one) => this.#isWithin(one, wanted))
-      const among = isOther || isWhole ? undefined : this.#among(all, wanted)
+      // `{ anyOf: [{ type: 'object' }, { type: 'array', items: {} }] }` of an unknown type are no more than guesses.
+      const isGuess = listOf(unknown).includes('type') && all.every((one) => this.#fit(one, wanted) === 0)
+      const among = isOther || isWhole || isGuess ? undefined : this.#among(all, wanted)
       if (among) return { ...own, [word]: among }
     }
     if (!isOther && isRecord(own.items) && isRecord(wanted.items) && mayBe(wanted, 'array')) {
