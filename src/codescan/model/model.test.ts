@@ -653,6 +653,58 @@ test.each<[string, Partial<ScanOperation>, Partial<GapResolution>, object]>([
     { gaps: ['response-schema-unknown'] },
   ],
   [
+    'which kinds there are, and one field of those that are put together of others',
+    {
+      gaps: [],
+      requestBody: {
+        content: media({
+          description: 'Any',
+          anyOf: [{ properties: { a: text, b: text } }, { properties: { a: text } }],
+        }),
+      },
+      responses: [
+        {
+          statusCode: '200',
+          description: '',
+          content: media({
+            oneOf: ['cat', 'dog'].map((kind) => ({
+              allOf: [
+                { type: 'object', properties: { name: text } },
+                { type: 'object', properties: { [kind]: text } },
+              ],
+            })),
+          }),
+        },
+      ],
+    },
+    {
+      bodySchema: { anyOf: [{ properties: { a: text, b: text } }, { properties: { a: text } }] },
+      responseSchemas: { 200: { type: 'object', properties: { dog: { type: 'integer' } } } },
+    },
+    {
+      gaps: [],
+      requestBody: {
+        content: media({
+          description: 'Any',
+          anyOf: [
+            { properties: { a: text, b: text } },
+            { properties: expect.not.objectContaining({ b: text }) },
+          ],
+        }),
+      },
+      responses: [
+        {
+          content: media({
+            oneOf: [
+              { allOf: [{ properties: { name: text } }, { properties: { cat: text } }] },
+              { properties: { name: text, dog: { type: 'integer' } } },
+            ],
+          }),
+        },
+      ],
+    },
+  ],
+  [
     'what a thing of unknown type is',
     {
       gaps: ['body-schema-unknown'],
