@@ -172,6 +172,12 @@ test('names the places whose schemas say nothing', () => {
     ),
     'what is referred to counts where it is known',
   ).toEqual(['responses.200 (application/json).size'])
+  const Page = { properties: { items: { type: 'array', items: {} }, next: {} } }
+  const page = { allOf: [{ $ref: '#/components/schemas/Page' }, { properties: { items: { items: text } } }] }
+  expect(
+    untypedSchemaLocations({ responses: { 200: { content: json(page) } } }, { Page }),
+    'what stands beside it may say it',
+  ).toEqual(['responses.200 (application/json).allOf[0].next'])
   expect(untypedSchemaLocations(undefined)).toEqual([])
 })
 

@@ -2,6 +2,7 @@ import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
 import { ownMember, setMember } from '../../openapi/document'
 import { incompleteMark } from './complete-schema'
 import { referredSchema } from './named-schemas'
+import { refinedParts } from './refined-parts'
 
 /** Stands on a schema that a model has written. */
 export const inferredMark = 'x-ai-inferred'
@@ -220,7 +221,8 @@ export class ProposedSchemas {
       Object.values(recordOf(schema.properties)).every(isWhole) &&
       (Object.keys(recordOf(schema.additionalProperties)).length === 0 ||
         isWhole(schema.additionalProperties)) &&
-      ['allOf', 'anyOf', 'oneOf'].flatMap((name) => listOf(schema[name])).every(isWhole) &&
+      [...listOf(schema.anyOf), ...listOf(schema.oneOf)].every(isWhole) &&
+      refinedParts(schema, (part) => this.#resolved(part)).every(isWhole) &&
       (schema.type !== 'array' || 'prefixItems' in schema || isWhole(schema.items))
     )
   }

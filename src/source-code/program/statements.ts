@@ -19,6 +19,7 @@ import { byStatus, noteStatus } from './by-status'
 import { isCaught } from './caught'
 import type { Contract } from './contract'
 import { fill, filledIf } from './filled'
+import { mayBeOf } from './fitting-type'
 import type { Following, Frame } from './following'
 import { notePut } from './last-put'
 import { fieldsIn } from './meanings'
@@ -567,6 +568,9 @@ export class Statements {
           this.tracer.contract.isAnonymous && this.doubts === 0 && scope.module.language === 'javascript'
         return true
       case 'block': {
+        const { fits } = one
+        if (fits && !mayBeOf(this.tracer, this.tracer.evaluate(fits.of, scope), fits.types, scope))
+          return false
         const inner = new Scope(scope.module, scope)
         // `catch { body = {} }`: what was there before may still be.
         const around = this.#way
@@ -576,8 +580,10 @@ export class Statements {
         this.catching += doubt
         // `const { error } = request.query; try { … } catch (error) { … }`: two things of one name.
         if (one.catches && scope.find(one.catches)) inner.names.set(one.catches, unknown)
-        const forget =
-          one.catches !== undefined && this.#isOfAnswer(scope) && notedSoFar(this.tracer.contract)
+        const error = one.catches && this.#caught(one.errors, scope.module)
+        if (error) inner.names.set(one.catches!, error)
+        const isKept = one.catches !== undefined && scope.module.language === 'javascript'
+        const forget = isKept && this.tracer.contract.isAnswering && notedSoFar(this.tracer.contract)
         const isOver = this.execute(one.body, inner, frame)
         if (forget) forget()
         if (one.catches) inner.names.delete(one.catches)
@@ -710,6 +716,15 @@ export class Statements {
     const inner = new Scope(scope.module, scope)
     this.#let(one, found, inner)
     return this.execute(rest, inner, frame)
+  }
+
+  /** `except ShopError as error: return answer(**error.details)`, where the program describes that one */
+  #caught(types: readonly Type[] | undefined, module: Module): Value | undefined {
+    const [type, another] = types ?? []
+    if (!type || another || module.language !== 'python') return undefined
+    return this.tracer.meanings.of({ type, module }).is === 'defined'
+      ? this.tracer.instance({ type, module })
+      : undefined
   }
 
   /** Of the errors that were thrown since, those of these types stay within. */
