@@ -827,7 +827,7 @@ export class Calls {
             }
           : (call.named.get(name) ?? call.args[index])
     // While a request is answered, an argument that is passed replaces the default, even if its value is unknown.
-    const isHandedOver = value !== undefined && this.tracer.contract.isAnswering
+    const isHandedOver = (value !== undefined || call.hasMore) && this.tracer.contract.isAnswering
     // `respond()`, where it takes `$data = null`: what a call of PHP leaves out surely is that.
     const isDefault = value === undefined && call.scope !== undefined && scope.module.language === 'php'
     if (!isKnown(value) && usual && !isHandedOver) value = this.tracer.evaluate(usual, scope)

@@ -854,12 +854,12 @@ export class Schemas {
       if (!property || (property.isRelated && !isFetched(this.tracer, field.name))) continue
       // `name: str = fields.Email()` is checked by what it is set to.
       const checking =
-        language === 'python' && field.value?.is === 'call' ? this.#valueOf(field, at) : undefined
+        language === 'python' && field.value?.is === 'call' ? this.#valueOf(field, at, owner) : undefined
       const isField = checking?.is === 'outside' && checking.path === 'field'
       const isChecked = isField && !isVagueField(checking)
       const typed = isChecked ? undefined : field.type && at(field.type)
       if (typed && this.#isUnseen(typed)) continue
-      const value = typed ? undefined : (checking ?? this.#valueOf(field, at))
+      const value = typed ? undefined : (checking ?? this.#valueOf(field, at, owner))
       const shape = Shape.in(value ?? (isField ? checking : undefined))
       // A field of Python without a type is data only if it says so itself.
       if (language === 'python' && !typed && !shape && !isOwnField(field)) continue
@@ -1031,9 +1031,23 @@ export class Schemas {
     })
   }
 
-  #valueOf(field: Field, at: (type: Type) => Typed): Value | undefined {
+  #valueOf(
+    { value }: Field,
+    at: (type: Type) => Typed,
+    { fields }: Pick<TypeCode, 'fields'>,
+  ): Value | undefined {
     const { module } = at({ is: 'unknown' })
-    return field.value && this.tracer.evaluate(field.value, module.scope)
+    if (!value) return undefined
+    // `KINDS = [('new', 'New')]`, `kind = CharField(choices=KINDS)`
+    const names =
+      value.is === 'call' && module.language === 'python' ? value.args.map((one) => one.value) : []
+    const beside = names.flatMap((one) =>
+      one.is === 'name' ? fields.filter(({ name }) => name === one.name) : [],
+    )
+    const scope = beside.length > 0 ? new Scope(module, module.scope) : module.scope
+    for (const one of beside)
+      if (one.value) scope.names.set(one.name, this.tracer.evaluate(one.value, module.scope))
+    return this.tracer.evaluate(value, scope)
   }
 
   ofValue(value: Value | undefined, depth = 0): JsonObject {
