@@ -347,7 +347,9 @@ test('a model that lacks some code names it, and answers once it has that', asyn
     { needs: ['Role.update', 'PetUpdate', 'datasource', 'nowhere'] },
     { bodySchema: { type: 'object' } },
     { outcome: 'no-change', proof: { body: 'src/roles.py:4', signIn: null } },
-    ...[{ outcome: 'no-change' }, { paths: '' }, { outcome: 'no-change' }],
+    { outcome: 'no-change' },
+    { paths: '' },
+    ...[{ outcome: 'no-change' }, { outcome: 'no-change' }],
   )
   const { ask } = scanner([[root]], { post })
   await ask('code-scan:select-folder')
@@ -376,12 +378,12 @@ datasource:
   const propose = () => ask('code-scan:propose-gap', { review: gapReviews![1]!, ai })
   await propose()
   await ask('code-scan:run', { root })
-  await propose()
+  await Promise.all([propose(), propose()])
   expect(questions().map(({ operation, files }) => operation ?? (files && 'all'))).toEqual([
     'all',
     ...['POST /pets', undefined, undefined],
     'GET /pets',
-    ...['all', 'GET /pets'],
+    ...['all', 'GET /pets', 'GET /pets'],
   ])
 })
 

@@ -371,7 +371,11 @@ const argumentsOf = (node: Syntax | undefined): Argument[] =>
     const value = expression(
       one.children.filter((part) => part.field !== 'name').at(-1) ?? one.children.at(-1),
     )
-    return { ...(name && one.children.length > 1 && { name }), value }
+    const isFilled = value.is === 'name' && /^(?:\w+:\s*)?out\s/.test(one.text)
+    return {
+      ...(name && one.children.length > 1 && { name }),
+      value: isFilled ? { ...value, isLent: true } : value,
+    }
   })
 
 const itemsIn = (node: Syntax | undefined): Expression[] =>
@@ -643,6 +647,9 @@ function expression(node: Syntax | undefined): Expression {
         : of
       return { is: 'other', parts: [part], gives: 'boolean' }
     }
+    // `cars.TryGetValue(id, out var car)`
+    case 'declaration_expression':
+      return { is: 'name', name: node.get('name')?.text ?? '' }
     case 'cast_expression':
       return { is: 'typed', of: expression(node.get('value')), type: type(node.get('type')) }
     case 'as_expression':

@@ -300,15 +300,21 @@ export class Calls {
     return undefined
   }
 
+  /** How many calls have answered so far. */
+  #answers = 0
+
   native(path: string, call: Call): Value | undefined {
     const native = this.natives.get(path)
     if (!native) return undefined
     const { contract } = this.tracer
     const { replies, status } = contract
-    const before = replies.length
+    const [before, answers] = [replies.length, this.#answers]
     const value = native(call) ?? unknown
-    const isAnswer = replies.length > before || contract.status !== status
-    if (isAnswer && this.tracer.isCertain) contract.isAnswered = true
+    // `next.ServeHTTP(w, r)`: what is called within may answer in a branch.
+    const isAnswer = (replies.length > before || contract.status !== status) && answers === this.#answers
+    if (!isAnswer) return value
+    this.#answers++
+    if (this.tracer.isCertain) contract.isAnswered = true
     return value
   }
 
@@ -821,7 +827,7 @@ export class Calls {
             }
           : (call.named.get(name) ?? call.args[index])
     // While a request is answered, an argument that is passed replaces the default, even if its value is unknown.
-    const isHandedOver = value !== undefined && this.tracer.contract.isAnswering
+    const isHandedOver = (value !== undefined || call.hasMore) && this.tracer.contract.isAnswering
     // `respond()`, where it takes `$data = null`: what a call of PHP leaves out surely is that.
     const isDefault = value === undefined && call.scope !== undefined && scope.module.language === 'php'
     if (!isKnown(value) && usual && !isHandedOver) value = this.tracer.evaluate(usual, scope)

@@ -264,6 +264,7 @@ export type Value =
       isEmpty?: true
       /** The rest parameter of a call without further arguments. */
       isNone?: true
+      isTuple?: true
     }
   /** One without a name of its own is called like the variable that it was put into. */
   | {

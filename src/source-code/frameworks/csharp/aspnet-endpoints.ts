@@ -152,7 +152,7 @@ export const map =
       })
     const methods =
       method === '*' && args[1]?.is === 'list'
-        ? args[1].items.flatMap((one) => plainTextOf(one) ?? [])
+        ? args[1].items.flatMap((one) => plainTextOf(one)?.toUpperCase() ?? [])
         : [method]
     for (const one of methods) add(one)
     return outside('aspnet.Endpoint', { data: said })

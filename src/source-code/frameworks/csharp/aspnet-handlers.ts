@@ -3,6 +3,7 @@ import { type FunctionCode, returnedIn, type Type } from '../../code'
 import { noteHandedOn, noteOwnChecks } from '../../libraries/csharp-validation'
 import { givesNothing } from '../../program/calls'
 import type { Contract, Reply } from '../../program/contract'
+import type { Meaning } from '../../program/meanings'
 import type { Tracing } from '../../program/natives'
 import { Noted } from '../../program/once'
 import { isVague } from '../../program/vague'
@@ -213,11 +214,38 @@ function noteAnswers(
 
 const isNull = (one: Value) => one.is === 'constant' && one.value === null
 
+type Defined = Meaning & { is: 'defined' }
+
+const buildsOn = (tracer: Tracing, one: Defined, other: Defined, depth = 0): boolean =>
+  one.code === other.code ||
+  (depth < 10 &&
+    tracer.meanings.bases(one).some((type) => {
+      const above = tracer.meanings.of(type)
+      return above.is === 'defined' && buildsOn(tracer, above, other, depth + 1)
+    }))
+
+/** `Task<ActionResult<Order>>` doesn't keep a handler from `Ok(car)`. */
+function isOfAnotherClass(tracer: Tracing, typed: Typed, value: Value): boolean {
+  const said = tracer.meanings.of(typed)
+  const given = allOf(value).map((one) => {
+    const type = one.is === 'object' ? one.type : one.is === 'instance' ? one.typed : undefined
+    return type && tracer.meanings.of(type)
+  })
+  const isClass = (one: Meaning | undefined): one is Defined =>
+    one?.is === 'defined' && one.code.sort === 'class'
+  return (
+    isClass(said) &&
+    given.length > 0 &&
+    given.every((one) => isClass(one) && !buildsOn(tracer, one, said) && !buildsOn(tracer, said, one))
+  )
+}
+
 /** `ActionResult<Car>` also allows a list, `Accepted(cars)`, a file, or no more than a key: `Created(path, car.Id)`. */
 function isOther(tracer: Tracing, typed: Typed, { status, value }: Result): boolean {
   const schemas = schemasOf(tracer)
   const said = schemas.ofType(typed)
   if (said.$ref === undefined || value === undefined) return false
+  if (isOfAnotherClass(tracer, typed, value)) return true
   const given = schemas.ofValue(value)
   const isKey = status === '201' && /^(?:string|integer)$/.test(`${given.type}`)
   const isFile = given.format === binary.format

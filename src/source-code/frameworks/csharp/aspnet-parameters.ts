@@ -137,7 +137,12 @@ function placeOf(
     return { place: 'unread' }
   if (source) return { place: source.place === 'query' && isComplex ? 'fields' : source.place, name }
   const type = parameter.type?.is === 'named' ? parameter.type.name : ''
-  if (new RegExp(`\\{\\**${parameter.name}\\b`, 'i').test(writtenPath(reading))) return { place: 'path' }
+  const inPath = new RegExp(`\\{\\**${parameter.name}\\b`, 'i')
+  if (inPath.test(writtenPath(reading))) {
+    // `Cars/Edit/{id?}`: pages also find it at `Cars/Edit?id=1`, or in a form.
+    const isElsewhere = sent === 'form' && method === 'GET' && isPlain && !inPath.test(reading.path)
+    return { place: isElsewhere ? 'query' : 'path' }
+  }
   if (provided.test(type) || services(reading.tracer).has(type)) return { place: 'nothing' }
   if (/^(?:Stream|PipeReader)$/.test(type)) return { place: 'raw' }
   if (JSON.stringify(schema).includes('"format":"binary"')) return { place: 'form' }
