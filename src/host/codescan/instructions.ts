@@ -34,7 +34,7 @@ How it is merged:
 - Give "required" with the fields that you describe. A list that also names other fields is taken as that of the whole object. Where one of two fields is needed, write "anyOf": [{"required": ["id"]}, {"required": ["name"]}] beside "properties".
 - Any other "anyOf" has all alternatives that there are: those that you don't list are gone.
 - {"not": {}} takes something out: a body, a field, a parameter that this operation never reads. A status that is never answered is null: {"responseSchemas": {"200": null, "302": {"not": {}}}}.
-- What "asked" names stays open until you say it: where the code confirms the contract there, repeat that part.
+- What "asked" names stays open until you say it. Where the code confirms the contract there, its kind is enough: {"responseSchemas": {"200": {"type": "array"}}}.
 
 How to say it:
 - Where there are more fields than the code shows, write "x-discovery-incomplete": ["properties"] into that object, beside the fields that you know. The contract marks its own schemas so. Never guess a field.
@@ -65,7 +65,7 @@ ${lookingUp} Read where the program starts and is put together, its settings wit
 Answer with one JSON object, whose members are texts in English, brief and exact, with the place of each fact in the code; 6000 characters at most for all. Leave out what you could not find, or say so. Say how it is by default, where settings decide.
 - "paths": what stands in front of the addresses of which part: mounts, prefixes, versions, a context path. Base classes or interfaces that have paths and are no operations of their own.
 - "signIn": who may call which part, with each exception; all that a call has to bring at once. The exact names of headers, cookies and schemes as they are configured, and prefixes of tokens.
-- "json": how answers are written: naming of fields, dates, numbers that come as texts (large integers, decimals: look at the settings of driver and serialiser), enums, whether null is sent or left out.
+- "json": how answers are written: naming of fields, dates, numbers that come as texts (large integers, decimals: look at the settings of driver and serialiser), enums, whether null and empty values are sent or left out; base classes and helpers that all answers go through, with what they add and drop.
 - "answers": what wraps answers, errors and pages of lists; statuses that framework or middleware decide.
 - "requests": how input is read and checked: what a missing or unknown field does, names in another spelling, how types of the project's own are read from a request.
 - "traps": what else would lead a colleague astray who sees one handler.`

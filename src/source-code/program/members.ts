@@ -190,11 +190,11 @@ export class Members {
   #ofInput(input: Input, name: string, module: Module, isCalled: boolean): Value {
     const written = input.written.get(name)
     if (written && !isCalled) return written
-    // `ctx.params.article`, which is no variable of `/articles/:slug`: somebody has put it there.
+    // `request.params.shopId` at `/cars/:id`: one handler may answer several addresses.
     const { path, variables } = this.tracer.contract
     const isAdded =
       input === path && module.language === 'javascript' && /^[a-z_]\w*$/i.test(name) && !isCalled
-    if (isAdded && variables.length > 0 && !variables.some((one) => isVariable(one, name))) return unknown
+    if (isAdded && variables.length > 0 && !variables.some((one) => isVariable(one, name))) return unset
     const self: Value = { is: 'input', input }
     const typed = input.typed && this.own(this.tracer.instance(input.typed), name, module)
     if (typed && (isCalled ? typed.is === 'function' : isKnown(typed))) {
