@@ -13,6 +13,8 @@ const tasks: { [T in SourceTask]: (ask: SourceTasks[T]['ask']) => Promise<Source
   },
   named: async ({ root, names, near }) =>
     (await import('./evidence/code-by-name')).codeByName(root, names, near),
+  overview: async ({ root, handlers }) =>
+    (await import('./evidence/program-overview')).programOverview(root, handlers),
   async validate({ document }) {
     const { validateOpenApiDocument } = await import('../openapi/validate/validate-document')
     return (await validateOpenApiDocument(document)).valid

@@ -1,5 +1,6 @@
 import type { ScanResult } from '../codescan/model/records'
 import type { OpenApiDocument } from '../openapi/document'
+import type { ProgramOverview } from './evidence/program-overview'
 import type { Outline } from './outline'
 
 /** What the program that reads source code can be asked for, and what it answers. */
@@ -8,6 +9,8 @@ export interface SourceTasks {
   scan: { ask: { root: string; reviewRoutes?: string[] }; answer: ScanResult }
   /** The code of what a project calls so, as seen from one of its files. */
   named: { ask: { root: string; names: string[]; near: string }; answer: string }
+  /** A program in short, as seen from files of it that answer requests. */
+  overview: { ask: { root: string; handlers: string[] }; answer: ProgramOverview }
   /** Whether a document passes the validation. */
   validate: { ask: { document: OpenApiDocument }; answer: boolean }
   /**

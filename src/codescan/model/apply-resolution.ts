@@ -1,8 +1,9 @@
 import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
 import type { Parameter } from '../../openapi/document'
+import { groupBy } from '../../openapi/import/group-by'
 import { isReference } from '../../openapi/references/resolve-reference'
 import { incompleteMark } from './complete-schema'
-import { untoldResponse } from './gaps'
+import { untoldResponse, withOpen } from './gaps'
 import { isSame } from './merge-values'
 import { isNothing, ProposedSchemas } from './proposed-schema'
 import type { GapResolution, ScanMedia, ScanOperation, ScanResponse } from './records'
@@ -22,11 +23,12 @@ export function applyResolution(
   securitySchemes?: unknown,
 ): ScanOperation | undefined {
   const { bodySchema, querySchema, headerSchema, responseSchemas, sseEvents, signIn } = resolution
+  const { bodyRequired, unproven = [] } = resolution
   const schemas = new ProposedSchemas(components)
   const changed = { ...operation }
   const closed = new Set<string>()
   // What another file says is not ours to change.
-  if (isSchema(bodySchema) && !isReference(operation.requestBody)) {
+  if (isSaid(bodySchema) && !isReference(operation.requestBody)) {
     closed.add('body-unknown')
     if (isNothing(bodySchema)) delete changed.requestBody
     else {
@@ -39,6 +41,8 @@ export function applyResolution(
     const content = changed.requestBody?.content ?? []
     if (content.every(({ schema }) => schemas.saysAll(schema, 'readOnly'))) closed.add('body-schema-unknown')
   }
+  if (typeof bodyRequired === 'boolean' && changed.requestBody && !isReference(changed.requestBody))
+    changed.requestBody = { ...changed.requestBody, required: bodyRequired }
   for (const [place, schema] of [
     ['query', querySchema],
     ['header', headerSchema],
@@ -51,10 +55,10 @@ export function applyResolution(
       closed.add('path-param-untyped')
   }
   const replies = Object.entries(recordOf(responseSchemas)).filter(
-    ([status, schema]) => isStatus(status) && (schema === null || isSchema(schema)),
+    ([status, schema]) => isStatus(status) && (schema === null || isSaid(schema)),
   )
   if (replies.length > 0) {
-    changed.responses = withReplies(operation, replies as [string, JsonObject | null][], schemas)
+    changed.responses = withReplies(operation, replies as [string, Said | null][], schemas)
     // Refusals alone are no answer, and their bodies are often unclear.
     const answers = changed.responses.filter(({ statusCode }) => !/^[45]/.test(statusCode))
     if (answers.length > 0) closed.add('response-unknown')
@@ -70,11 +74,9 @@ export function applyResolution(
     closed.add('sse-events-unknown')
   }
   const gaps = new Set(operation.gaps)
-  if (signIn === 'unknown') {
-    gaps.add('auth-unknown')
-    changed.confidence = 'medium'
-  } else if (signIn) closed.add('auth-unknown')
-  if (closed.size === 0 && !signIn && changed.responses === operation.responses) return undefined
+  if (signIn) closed.add('auth-unknown')
+  const isChanged = changed.responses !== operation.responses || changed.requestBody !== operation.requestBody
+  if (closed.size === 0 && unproven.length === 0 && !isChanged) return undefined
   // There is an answer now, of which not all is known yet.
   for (const [part, said] of [
     ['body', bodySchema],
@@ -88,7 +90,9 @@ export function applyResolution(
     ['sse-events-unknown', sseEvents],
   ] as const)
     if (isPartial(said)) closed.delete(gap)
-  const whole = { ...changed, gaps: [...gaps].filter((gap) => !closed.has(gap)) }
+  const left = [...gaps].filter((gap) => !closed.has(gap))
+  if (unproven.length > 0 && changed.confidence === 'high') changed.confidence = 'medium'
+  const whole = { ...changed, gaps: withOpen(left, unproven) }
   return Array.isArray(signIn) ? signedInBy(whole, signIn, securitySchemes) : whole
 }
 
@@ -99,6 +103,11 @@ const isPartial = (said: unknown): boolean =>
     : isRecord(said) && (listOf(said[incompleteMark]).length > 0 || Object.values(said).some(isPartial))
 
 const isSchema = (value: unknown): value is JsonObject => isRecord(value) && Object.keys(value).length > 0
+
+/** A body, or the same in several media types. */
+type Said = JsonObject | JsonObject[]
+const isSaid = (value: unknown): value is Said =>
+  isSchema(value) || (Array.isArray(value) && value.length > 0 && value.every(isSchema))
 const isStatus = (name: string) => /^(?:[1-5](?:\d\d|XX)|default)$/.test(name)
 
 /** Media types whose content is made of members; a schema without any means one of the others. */
@@ -112,9 +121,11 @@ const hasMembers = (schema: JsonObject) =>
  */
 function withSchema(
   content: readonly ScanMedia[] | undefined,
-  { contentMediaType, ...schema }: JsonObject,
+  said: Said,
   schemas: ProposedSchemas,
 ): ScanMedia[] {
+  if (Array.isArray(said)) return withEach(content, said, schemas)
+  const { contentMediaType, ...schema } = said
   const named = [contentMediaType].flat().flatMap((one) => (typeof one === 'string' ? one.toLowerCase() : []))
   if (!content?.length && named.length === 0) named.push('application/json')
   const all = (content ?? []).filter((media) => !media.itemSchema)
@@ -134,6 +145,23 @@ function withSchema(
       ? { ...media, schema: schemas.inferred(media.schema, schema) }
       : media,
   )
+}
+
+/** Alternatives of one media type stand together. */
+function withEach(
+  content: readonly ScanMedia[] | undefined,
+  all: readonly JsonObject[],
+  schemas: ProposedSchemas,
+): ScanMedia[] {
+  const byType = groupBy(all, ({ contentMediaType }) => String(contentMediaType ?? 'application/json'))
+  const events = (content ?? []).filter((media) => media.itemSchema)
+  const others = (content ?? []).filter((media) => !media.itemSchema)
+  const whole = [...byType].flatMap(([contentMediaType, same]) => {
+    const own = same.map(({ contentMediaType: _, ...schema }) => schema)
+    const schema = own.length > 1 ? { anyOf: own } : own[0]
+    return withSchema(others, { ...schema, contentMediaType }, schemas)
+  })
+  return [...events, ...whole]
 }
 
 function withParameters(
@@ -187,13 +215,17 @@ const isNoParameter = /^(?:accept|content-type|authorization)$/i
 /** @param replies by their status; null for one that is never answered */
 function withReplies(
   { responses }: ScanOperation,
-  replies: [string, JsonObject | null][],
+  replies: [string, Said | null][],
   schemas: ProposedSchemas,
 ): ScanResponse[] {
   const proposed = new Map(replies)
-  // Any other answer that is not there says nothing.
+  const isAnswered = [
+    ...new Set([...responses.map(({ statusCode }) => statusCode), ...proposed.keys()]),
+  ].some((status) => !/^(?:[45]|default$)/.test(status) && proposed.get(status) !== null)
+  // Beside others, one that is not there says nothing; alone, it has no body.
+  const isNoDefault = isAnswered && isNothing(proposed.get('default'))
   const isGone = ({ statusCode }: ScanResponse) =>
-    proposed.get(statusCode) === null || (statusCode === 'default' && isNothing(proposed.get('default')))
+    proposed.get(statusCode) === null || (statusCode === 'default' && isNoDefault)
   const known = responses.filter((response) => !isSame(response, untoldResponse) && !isGone(response))
   const kept = known.map((response) => {
     const schema = proposed.get(response.statusCode)
@@ -202,13 +234,16 @@ function withReplies(
     const { content, ...rest } = response
     return isNothing(schema) ? rest : { ...rest, content: withSchema(content, schema, schemas) }
   })
-  if (isNothing(proposed.get('default'))) proposed.delete('default')
+  if (isNoDefault) proposed.delete('default')
   const added = [...proposed].flatMap(([statusCode, schema]): ScanResponse[] =>
     schema
       ? [
           {
             statusCode,
-            description: typeof schema.description === 'string' ? schema.description : 'Response',
+            description:
+              !Array.isArray(schema) && typeof schema.description === 'string'
+                ? schema.description
+                : 'Response',
             ...(!isNothing(schema) && { content: withSchema(undefined, schema, schemas) }),
           },
         ]

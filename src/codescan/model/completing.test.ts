@@ -87,6 +87,7 @@ test.each<[string, string[], Operation, boolean, Partial<ScanReviewMark>]>([
     { gaps: ['auth-unknown', 'response-unknown'], status: 'needs-review' },
   ],
   ['the code left more open then as well', ['auth-unknown', 'body-unknown'], plain, true, { ...confirmed }],
+  ['only a model has left it open, and the code says the same', [], plain, true, { ...confirmed }],
   ['nothing is open any more', [], plain, false, { gaps: [], status: 'no-gaps' }],
 ])('what a person has confirmed, when %s', (_, gaps, operation, isUnchanged, expected) => {
   const unchanged = new Set(isUnchanged ? ['GET /pets'] : [])

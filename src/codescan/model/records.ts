@@ -1,6 +1,6 @@
 import type { JsonObject } from '../../base/record'
 import type { MediaType, OpenApiDocument, Parameter, RequestBody, Response } from '../../openapi/document'
-import type { GapCode } from './gaps'
+import type { ContractPart, GapCode } from './gaps'
 
 /** Where something stands in the scanned project; the file is relative to its folder. */
 export interface CodePlace {
@@ -127,7 +127,6 @@ export interface GapReview extends JsonObject {
   }
 }
 
-/** What a model proposes for one route. */
 /** How callers sign in; an empty one stands for those who don't. */
 export interface SecurityScheme extends JsonObject {
   type?: 'http' | 'apiKey'
@@ -136,14 +135,19 @@ export interface SecurityScheme extends JsonObject {
 /** Several schemes in a list are needed together. */
 export type SecurityNeed = SecurityScheme | SecurityScheme[]
 
+/** What a model proposes for one route. A body that is sent in several media types has a list of schemas. */
 export interface GapResolution extends JsonObject {
   bodySchema?: unknown
+  /** Whether a call without any body fails. */
+  bodyRequired?: boolean
   querySchema?: unknown
   headerSchema?: unknown
   responseSchemas?: unknown
   sseEvents?: unknown
   /** Whether the contract says who may call as the code does, or else the schemes of which a call needs one. */
-  signIn?: 'right' | 'unknown' | SecurityNeed[]
+  signIn?: 'right' | SecurityNeed[]
+  /** No code proves what the contract says of these: they stay open. */
+  unproven?: ContractPart[]
   confidence: Confidence
   rationale?: string
   /** One with an outcome changes nothing. */
@@ -151,6 +155,15 @@ export interface GapResolution extends JsonObject {
 }
 
 export type GapDecision = { action: 'accept'; resolution: GapResolution } | { action: 'reject' }
+
+/** What goes on while a model is asked about an operation; travels as JSON in the detail of `ai-gap-request`. */
+export interface ReviewStep {
+  /** The id of the review. */
+  review: string
+  doing: 'program' | 'handler' | 'code' | 'check'
+  /** What the model wants to see. */
+  names?: string[]
+}
 
 export interface ScanAiSettings {
   baseURL: string

@@ -58,11 +58,9 @@ export function mergeScanReview(
     if (!operation) continue
     const before = getOperation(ownMember(earlier?.document.paths, path), method) ?? operation
     const known = markOf(before)
-    const gaps = [...new Set(scanned.gaps)].sort().filter((gap) => {
-      // The same code leaves the same open, but somebody may have closed it in the document.
-      const isClosed = known?.gaps?.includes(gap) === false
-      return !(isClosed && earlier?.unchanged.has(referenceOf(scanned)))
-    })
+    // The same code leaves the same open, but somebody may have closed it in the document, or found more.
+    const isKnown = known?.gaps && earlier?.unchanged.has(referenceOf(scanned))
+    const gaps = [...new Set(isKnown ? known.gaps : scanned.gaps)].sort()
     const isSame =
       canonicalJson([known?.gaps, known?.differences ?? []]) === canonicalJson([gaps, differences]) &&
       contractOf(before) === contractOf(operation)

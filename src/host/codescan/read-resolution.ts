@@ -1,6 +1,7 @@
 import { findModelJson } from '../../ai/model/model-json'
 import { isRecord, type JsonObject, recordOf } from '../../base/record'
 import { tryJson } from '../../base/try-json'
+import { type ContractPart, contractParts } from '../../codescan/model/gaps'
 import type {
   GapResolution,
   ScanDiagnostic,
@@ -17,7 +18,9 @@ export type Proposal =
       diagnostic?: ScanDiagnostic
     }
 
-export const failure = (reason: ScanFailureReason, error: string, diagnostic?: ScanDiagnostic): Proposal => ({
+type Failure = Extract<Proposal, { success: false }>
+
+export const failure = (reason: ScanFailureReason, error: string, diagnostic?: ScanDiagnostic): Failure => ({
   success: false,
   reason,
   error,
@@ -35,10 +38,17 @@ export function readResolution(content: string): Proposal {
     return failure('parse', 'The answer of the model is no object.', 'UNSUPPORTED_REVIEW_SHAPE')
   const confidence = ['high', 'medium', 'low'].find((one) => one === answer.confidence) ?? 'medium'
   const signIn = signInOf(answer.signIn)
+  const unproven = unprovenIn(answer)
+  const { bodyRequired } = answer
+  const said = {
+    ...(signIn && { signIn }),
+    ...(typeof bodyRequired === 'boolean' && { bodyRequired }),
+    ...(unproven.length > 0 && { unproven }),
+  }
   const rest = {
     confidence: confidence as GapResolution['confidence'],
     ...(typeof answer.rationale === 'string' && { rationale: answer.rationale.slice(0, 2000) }),
-    ...(signIn && { signIn }),
+    ...said,
   }
   const schemas: JsonObject = {
     bodySchema: schemaIn(answer.bodySchema),
@@ -53,10 +63,10 @@ export function readResolution(content: string): Proposal {
   }
   const given = schemaNames.filter((name) => !isLeftOut(schemas[name]))
   const { outcome } = answer
-  if (given.length === 0 && signIn) return { success: true, resolution: rest }
+  if (given.length === 0 && Object.keys(said).length > 0) return { success: true, resolution: rest }
   if (given.length === 0 && (outcome === 'no-change' || outcome === 'insufficient'))
     return { success: true, resolution: { ...rest, outcome } }
-  if (given.some((name) => !isRecord(schemas[name]))) {
+  if (given.some((name) => !isRecord(schemas[name]) && !(name === 'bodySchema' && isList(schemas[name])))) {
     return failure('parse', 'A schema in the answer of the model is none.', 'SCHEMA_REJECTED')
   }
   if (given.length === 0) {
@@ -69,7 +79,18 @@ export function readResolution(content: string): Proposal {
 }
 
 const isAnswer = (value: unknown) =>
-  isRecord(value) && ['outcome', 'signIn', ...schemaNames].some((name) => name in value)
+  isRecord(value) && ['outcome', 'signIn', 'proof', ...schemaNames].some((name) => name in value)
+
+/** The same in several media types. */
+const isList = (value: unknown): value is JsonObject[] =>
+  Array.isArray(value) && value.length > 0 && value.every(isRecord)
+
+/** Parts that a model can't prove, which it says by having no place for them. */
+function unprovenIn({ proof, signIn }: JsonObject): ContractPart[] {
+  const places = recordOf(proof)
+  const isMissing = (part: string) => part in places && !places[part]
+  return contractParts.filter((part) => isMissing(part) || (part === 'signIn' && signIn === 'unknown'))
+}
 
 /** Some fill in all members that they may have. */
 const isLeftOut = (value: unknown) =>
@@ -80,6 +101,7 @@ const isLeftOut = (value: unknown) =>
 
 /** Some give what holds a schema in OpenAPI: `{ description, content: { "text/html": { schema } } }`. */
 function schemaIn(value: unknown): unknown {
+  if (isList(value)) return value.map(schemaIn)
   const [media] = Object.entries(recordOf(recordOf(value).content))
   if (!media || !isRecord(recordOf(media[1]).schema)) return value
   const [mediaType, { schema }] = media as [string, { schema: JsonObject }]
@@ -99,7 +121,7 @@ function parametersIn(value: unknown): unknown {
 
 /** Ways to sign in, if each can be written into a document; half of them would be wrong. */
 function signInOf(said: unknown): GapResolution['signIn'] {
-  if (said === 'right' || said === 'unknown') return said
+  if (said === 'right') return said
   if (!Array.isArray(said)) return undefined
   const needs = said.map((one) => (Array.isArray(one) ? whole(one.map(schemeOf)) : schemeOf(one)))
   return whole(needs)

@@ -202,19 +202,24 @@ const ai: ScanAiSettings = { baseURL: 'https://ai.example/api/ai', apiKey: '', m
 const reply = (content: string, finish = 'stop') =>
   httpResponse(200, 'OK', JSON.stringify({ choices: [{ finish_reason: finish, message: { content } }] }))
 
+/** A model with these answers, and what it was asked each time. */
+function modelSaying(...answers: object[]) {
+  const post = vi.fn<AiTransport['post']>(async () => reply(JSON.stringify(answers.shift())))
+  const questions = () =>
+    post.mock.calls.map(([, { body }]) => JSON.parse(JSON.parse(body).messages.at(-1).content))
+  return { post, questions }
+}
+
 test('what a model proposes closes gaps, and is marked as its work', async () => {
   const save = (password: string) => `const save = (pet) => store({ password: '${password}' }, pet)`
   const root = project(`${open}\n${save('xK9#mQ2$vL7w')}`)
   const bodySchema = { type: 'object', properties: { pet: { type: 'string' } }, required: ['pet'] }
-  const post = vi.fn<AiTransport['post']>(async () =>
-    reply(
-      JSON.stringify({
-        bodySchema,
-        responseSchemas: { 201: { type: 'integer' } },
-        confidence: 'high',
-        odd: 1,
-      }),
-    ),
+  const answer = { bodySchema, responseSchemas: { 201: { type: 'integer' } }, confidence: 'high' }
+  const { post, questions } = modelSaying(
+    { paths: 'None (src/app.ts)' },
+    { ...answer, responseSchemas: { 201: { type: 'string' } }, odd: 1 },
+    answer,
+    { outcome: 'no-change' },
   )
   const { ask } = scanner([[root]], { post })
   await ask('code-scan:select-folder')
@@ -228,11 +233,22 @@ test('what a model proposes closes gaps, and is marked as its work', async () =>
     responseSchemas: { 201: { type: 'integer' } },
     confidence: 'high',
   })
-  const sent = JSON.parse(JSON.parse(post.mock.calls[0]![1].body).messages[1].content)
+  const [program, sent, merged, again] = questions()
+  expect(program).toMatchObject({
+    frameworks: ['express'],
+    routes: ['POST /pets (src/app.ts:4)'],
+    signIn: { anybody: 1 },
+    files: './ package.json\n  src/ app.ts',
+  })
+  const inContract = (type: string) => ({
+    responses: { 201: { content: { 'application/json': { schema: { type } } } } },
+  })
+  expect([merged, again].map(({ contract }) => contract)).toMatchObject(['string', 'integer'].map(inContract))
   const shown = (password: string) => `${open}\n\n--- src/app.ts:5 ---\n${save(password)}`
   expect(review!.request.handlerSource).toBe(shown('xK9#mQ2$vL7w'))
   expect(sent).toMatchObject({
     operation: 'POST /pets',
+    program: { paths: 'None (src/app.ts)' },
     asked: ['bodySchema', 'responseSchemas'],
     open: ['requestBody (application/json).pet', 'responses.201 (application/json)'],
     handlerSource: shown('[secret: 12 characters, given in the code]'),
@@ -326,39 +342,55 @@ test('a model that lacks some code names it, and answers once it has that', asyn
     mkdirSync(dirname(join(root, path)), { recursive: true })
     writeFileSync(join(root, path), text)
   }
-  const post = vi
-    .fn<AiTransport['post']>()
-    .mockResolvedValueOnce(reply('{"needs":["Role.update","PetUpdate","datasource","nowhere"]}'))
-    .mockResolvedValueOnce(reply('{"bodySchema":{"type":"object"}}'))
+  const { post, questions } = modelSaying(
+    { paths: '' },
+    { needs: ['Role.update', 'PetUpdate', 'datasource', 'nowhere'] },
+    { bodySchema: { type: 'object' } },
+    { outcome: 'no-change', proof: { body: 'src/roles.py:4', signIn: null } },
+    { outcome: 'no-change' },
+    { paths: '' },
+    ...[{ outcome: 'no-change' }, { outcome: 'no-change' }],
+  )
   const { ask } = scanner([[root]], { post })
   await ask('code-scan:select-folder')
   const { gapReviews } = await ask('code-scan:run', { root })
   const { resolution } = await ask('code-scan:propose-gap', { review: gapReviews![0]!, ai })
-  expect(resolution).toMatchObject({ bodySchema: { type: 'object' } })
-  const { messages } = JSON.parse(post.mock.calls[1]![1].body)
-  expect(JSON.parse(messages.at(-1).content).code).toBe(`--- src/roles.py ---
+  expect(resolution).toMatchObject({ bodySchema: { type: 'object' }, unproven: ['signIn'] })
+  expect(questions()[2].code).toBe(`--- src/roles.py:3 in Role ---
     @checked
     def update(
         self, data
     ) -> dict:
         return {"id": self.id}
 
---- src/schemas.yaml ---
+--- src/schemas.yaml:1 ---
 PetUpdate:
   type: object
   required: [name]
 
---- config/application.yml ---
+--- config/application.yml:3 ---
 datasource:
   password: [secret: 9 characters, given in the code]
 
 --- nowhere is not defined here ---`)
+
+  // What holds for all operations is known by now, and until the code is read anew.
+  const propose = () => ask('code-scan:propose-gap', { review: gapReviews![1]!, ai })
+  await propose()
+  await ask('code-scan:run', { root })
+  await Promise.all([propose(), propose()])
+  expect(questions().map(({ operation, files }) => operation ?? (files && 'all'))).toEqual([
+    'all',
+    ...['POST /pets', undefined, undefined],
+    'GET /pets',
+    ...['all', 'GET /pets', 'GET /pets'],
+  ])
 })
 
 test('a model is asked for what it may say, and understood whatever it writes around that', async () => {
   const post = vi.fn<AiTransport['post']>(async () =>
     reply(
-      '<think>{ a body? }</think>\n```json\n{"outcome":"insufficient","bodySchema":{},"querySchema":null}\n```',
+      '<think>{ a body? }</think>\n```json\n{"outcome":"insufficient","bodySchema":{},"proof":{"body":null}}\n```',
     ),
   )
   const { ask } = scanner([], { post })

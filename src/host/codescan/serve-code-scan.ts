@@ -5,20 +5,24 @@ import { isRecord, recordOf } from '../../base/record'
 import { applyResolution } from '../../codescan/model/apply-resolution'
 import { buildDocument } from '../../codescan/model/build-document'
 import { mergeScan } from '../../codescan/model/merge-scan'
-import type { GapReview, ScanOperation, ScanPhase } from '../../codescan/model/records'
+import type { GapReview, ReviewStep, ScanOperation, ScanPhase } from '../../codescan/model/records'
 import type { OpenApiDocument } from '../../openapi/document'
 import { isSameOperation } from '../../openapi/operation-ref'
 import { validateOpenApiDocument } from '../../openapi/validate/validate-document'
+import type { SourceTasks } from '../../source-code/tasks'
 import { answering } from '../answering'
 import { askReader, type ReaderOptions } from '../ask-reader'
 import type { Caller, Host } from '../host'
 import { ChosenFolders } from './chosen-folders'
+import type { Asking } from './conversation'
+import { KnownPrograms } from './known-programs'
 import { proposeGap } from './propose-gap'
 import { readSidecar, writeSidecar } from './sidecar-file'
 
 /** Makes documents of the source code of projects, and keeps them in step with it. */
 export function serveCodeScan(host: Host, model: AiTransport, reader: ReaderOptions = {}): void {
   const folders = new ChosenFolders(host)
+  const programs = new KnownPrograms()
   const running = new Map<Caller, Set<AbortController>>()
 
   /** Work that its window can stop, and that ends with it. */
@@ -79,6 +83,8 @@ export function serveCodeScan(host: Host, model: AiTransport, reader: ReaderOpti
               caller.send('code-scan:progress', { phase: phase as ScanPhase, ...(detail && { detail }) }),
           },
         )
+        // One operation is read again when somebody looks into it: what holds for all was found out shortly before.
+        if (!reviewRoutes || !programs.has(own)) programs.scanned(own, result)
         const reviews = result.gapReviews?.map((one) => ({ ...one, request: { ...one.request, root: own } }))
         return { ...result, gapReviews: reviews }
       }),
@@ -91,18 +97,28 @@ export function serveCodeScan(host: Host, model: AiTransport, reader: ReaderOpti
   })
 
   host.handle('code-scan:propose-gap', ({ review, ai }, caller) =>
-    stoppable(caller, (signal) =>
-      proposeGap(review, ai, model, signal, async (names) => {
-        const { root, contract } = review.request
-        if (!root) return ''
-        const near = String(recordOf(recordOf(contract).origin).file)
-        return askReader(
-          'named',
-          { root: await folders.permit(root, caller), names, near },
-          { ...reader, signal },
-        )
-      }),
-    ),
+    stoppable(caller, (signal) => {
+      const { root, contract } = review.request
+      const near = String(recordOf(recordOf(contract).origin).file)
+      const read = async <T extends 'named' | 'overview'>(
+        task: T,
+        ask: Omit<SourceTasks[T]['ask'], 'root'>,
+      ) => {
+        const own = await folders.permit(String(root), caller)
+        return askReader(task, { root: own, ...ask } as SourceTasks[T]['ask'], { ...reader, signal })
+      }
+      const asking: Asking = {
+        ...{ ai, signal, transport: model },
+        codeOf: async (names) => (root ? read('named', { names, near }) : ''),
+        onStep: (doing, names) => {
+          const step: ReviewStep = { review: review.id, doing, ...(names && { names }) }
+          caller.send('code-scan:progress', { phase: 'ai-gap-request', detail: JSON.stringify(step) })
+        },
+      }
+      return proposeGap(review, asking, async () =>
+        root ? programs.notesOn(root, near, asking, (handlers) => read('overview', { handlers })) : undefined,
+      )
+    }),
   )
 
   host.handle('code-scan:apply-gap', ({ operations, review, decision }) =>

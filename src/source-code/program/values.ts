@@ -264,6 +264,7 @@ export type Value =
       isEmpty?: true
       /** The rest parameter of a call without further arguments. */
       isNone?: true
+      isTuple?: true
     }
   /** One without a name of its own is called like the variable that it was put into. */
   | {
@@ -296,6 +297,8 @@ export type Value =
 export interface Row {
   columns?: ReadonlySet<string>
   related: ReadonlyMap<string, Row>
+  /** A statement of SQL has given it: columns that the type lets out are null there. */
+  isOfStatement?: true
 }
 
 /** Something of a package that is no part of the project, by its name: `express.Router`. */

@@ -347,6 +347,13 @@ export function kindsOfBean(owner: TypeCode): Kinds | undefined {
   return { ...(isNamed && { tag }), ...(all.length > 0 && { of: all }) }
 }
 
+/** Jackson asks the object itself for its getters, whatever a field or a method calls it. */
+export const isWrittenAsOwn = (owner: TypeCode, { language }: Habits): boolean =>
+  (owner.abstract === true || owner.sort === 'interface') &&
+  !language?.startsWith('jaxb') &&
+  !markOf(owner, 'JsonTypeInfo', 'JsonSerialize') &&
+  !valueIn(owner)
+
 /** `@JsonTypeName("van") class Van`, where the type above it gives it no other name. */
 export const kindNamed = (kind: TypeCode): string =>
   textArgument(markOf(kind, 'JsonTypeName'), 'value') ?? kind.name

@@ -18,6 +18,7 @@ import {
   namedArgument,
   number,
   plain,
+  someObject,
   string,
   textArgument,
 } from './basics'
@@ -26,6 +27,7 @@ import {
   choiceOfBean,
   chosenOfBean,
   hiddenByBean,
+  isWrittenAsOwn,
   kindNamed,
   kindsOfBean,
   namesIgnored,
@@ -133,7 +135,8 @@ export const javaTypes: TypeRules = {
     Duration: format('duration'),
     ...each('UUID UUIDParam', format('uuid')),
     ...each('URI URL', format('uri')),
-    ...each('JsonNode ObjectNode', anyObject),
+    JsonNode: someObject,
+    ObjectNode: anyObject,
     ...each('RepresentationModel ResourceSupport', linked),
     // What Spring Security has of its kind holds that.
     ...each(
@@ -166,6 +169,7 @@ export const javaTypes: TypeRules = {
   chosen: chosenOfBean,
   kinds: kindsOfBean,
   kindNamed,
+  isWrittenAsOwn,
   isUnseen: (owner) => markOf(owner, 'JsonIgnoreType') !== undefined,
   property(field, owner) {
     if (field.fixed || field.hidden || markOf(field, ...hiding)) return undefined

@@ -52,6 +52,8 @@ export interface TypeRules {
   converter?(owner: TypeCode, added: () => ReadonlyMap<string, string>): Writing | undefined
   /** The types that one stands for, each under a name of its own in a property that tells them apart. */
   kinds?(owner: TypeCode): Kinds | undefined
+  /** Whether a value of this type is written as the type that it was made as, and not as this one. */
+  isWrittenAsOwn?(owner: TypeCode, habits: Habits): boolean
   /** What tells a type from its neighbours, where those say nothing else. */
   kindNamed?(kind: TypeCode): string
   /** Nothing that has this type is written. */

@@ -84,6 +84,9 @@ const extractor = (way: Way, names: readonly Thing[]): Thing =>
     ),
   })
 
+/** The fields of what has a type without a name: `var order struct { Number int }`. */
+const shapes = new WeakMap<Thing, readonly Field[]>()
+
 /** Values without names go to the fields in their order. */
 function inOrder(fields: readonly Field[], given: Of<'object'>): Of<'object'> {
   fields.forEach(({ name }, at) => {
@@ -164,7 +167,10 @@ function ofType(way: Way, made: Thing, type: Type, scope: Scope): Thing {
   if (isNone && type.is === 'named' && type.name === 'error') return plain(null)
   if (made.is !== 'object' && !isNone) return made
   const whole: Of<'object'> = made.is === 'object' ? made : objectOf({})
-  if (type.is === 'object') return inOrder(type.fields, whole)
+  if (type.is === 'object') {
+    shapes.set(whole, type.fields)
+    return inOrder(type.fields, whole)
+  }
   if (type.is !== 'named' || isPlain.test(type.name) || whole.type) return made
   if (way.isRequest(whole)) return asOwnContext(way, whole, type, scope) ?? made
   if (type.name === 'request.HeaderExtractor') return extractor(way, [...whole.members.values()])
@@ -268,8 +274,13 @@ function isAside(way: Way, to: Of<'function'>, args: Given, self: Thing | undefi
 const fromStore = /(?:^|\.)(?:Get|First|Find|Take|Last|One|Select|Load|(?:Struct)?Scan)\w*$/
 
 /** `db.First(&user, token)`: what was empty is read there, or missing where the token is. */
-function fill(way: Way, one: Of<'object'>, lacks: boolean, path: string): void {
-  const { fields } = one.type!.code
+function fill(
+  way: Way,
+  one: Of<'object'>,
+  fields: readonly Field[],
+  { args, path }: Pick<ForeignCall, 'args' | 'path'>,
+): void {
+  const lacks = args.some(isMissing)
   one.reads = (name) =>
     fields.some((field) => field.name === name)
       ? lacks
@@ -308,9 +319,10 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
   if (readsSetting.test(path) && turnsOff.test(textIn(first) ?? '')) return plain(undefined)
   for (const one of path === 'context.WithValue' || toNext.test(path) ? [] : args) {
     if (one.is !== 'object' || way.isRequest(one)) continue
-    if (one.type) fill(way, one, args.some(isMissing), path)
+    const fields = one.type?.code.fields ?? shapes.get(one)
+    if (fields) fill(way, one, fields, { args, path })
     // `var order map[string]any`
-    else if (way.incomplete && decodes.test(path)) one.reads = (name) => way.read('body', name)
+    else if (decodes.test(path)) one.reads = (name) => way.read('body', name)
   }
   // `users.Delete(ctx, session, id)`, where middleware has let strangers in: it may refuse them by what it was given.
   const isOfContext = (one: Thing) => one.is === 'object' && [...kept.values.values()].includes(one)

@@ -66,10 +66,11 @@ function takenBy(reading: Reading, some: readonly Chain[]): Chained {
   // What opens everything where no settings choose another chain is for whoever develops the program.
   const isFallback = (one: (typeof all)[number]) => one.isPerhaps && one.does === 'passes' && !one.isNamed
   const decisions = all.some((one) => one.does === 'asks') ? all.filter((one) => !isFallback(one)) : all
-  const [does, ...others] = new Set([
+  const [first, ...others] = new Set([
     ...decisions.map((one) => one.does),
     ...(isSure ? [] : ['passes' as const]),
   ])
+  const does = others.length > 0 ? 'unknown' : first!
   noteForgery(reading, chains, asked)
   const headers = [...new Set(chains.flatMap((one) => one.headers))]
   // Beside a sign-in, a header is one more thing to send; where anybody may come, it is all that tells who asks.
@@ -80,7 +81,7 @@ function takenBy(reading: Reading, some: readonly Chain[]): Chained {
   const asking = chains.filter((_, at) => all[at]!.does !== 'passes')
   const ways = inAll(asking.flatMap((one) => (one.ways.length > 0 ? [one.ways] : [])))
   return {
-    guards: [{ does: others.length > 0 ? 'unknown' : does!, ...withWays(ways) }],
+    guards: [{ does, ...withWays(ways) }],
     met: [...alone, ...chains.flatMap(({ filters }) => filters.map((one) => metAt(reading, one)))],
     isOpened: does === 'passes' && decisions.some(({ isNarrow }) => isNarrow),
     isNamed: does === 'passes' && decisions.some(({ isNamed }) => isNamed),

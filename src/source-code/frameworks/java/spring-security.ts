@@ -128,17 +128,23 @@ export function readSecurity(tracer: Tracing, type: TypeCode, module: Module): v
   const ofClass = presenceOf(tracer, type, module)
   noteMethodSecurity(tracer, type, module, ofClass === 'missing')
   if (ofClass === 'missing') return
+  // `@ConfigurationProperties("security") class Security { List<String> openUrls; … }`: settings may fill in its fields.
+  const self = tracer.instance({ type: tracer.program.selfOf(type), module })
   for (const code of type.methods) {
     const returned = typeName({ type: code.returns })
     const presence = presenceOf(tracer, code, module)
     if (presence === 'missing') continue
     // `return web -> web.ignoring().requestMatchers("/ping")`
     if (returned === 'WebSecurityCustomizer')
-      tracer.call(tracer.call(methodOf(code, type, module), [], module), [outside('WebSecurity')], module)
+      tracer.call(
+        tracer.call({ ...methodOf(code, type, module), self }, [], module),
+        [outside('WebSecurity')],
+        module,
+      )
     if (!isChain.test(returned) || !code.parameters.some(isHttp)) continue
     const isPerhaps = presence === 'perhaps' || ofClass === 'perhaps'
     addChain(tracer, module, { order: orderOf(tracer, code, module) ?? last, isPerhaps }, (chain) => {
-      follow(tracer, methodOf(code, type, module), isHttp)
+      follow(tracer, { ...methodOf(code, type, module), self }, isHttp)
       if (chain.rules.length === 0) askHelpers(tracer, type, code, module, chain)
     })
   }
@@ -447,13 +453,15 @@ const headersWanted: Record<string, string> = {
   'uk.gov.hmcts.reform.authorisation.filters.ServiceAuthFilter': 'ServiceAuthorization',
 }
 
+const looksWhoAsks = new RegExp(`${speaksOfUsers.source}|identity|principal|credential|user|api_?key`, 'i')
+
 /** `addFilterBefore(serviceAuthFilter, …)`, where that comes from a package beside Spring: its full name */
 function unseenGuard({ args, module }: Call): string | undefined {
   const one = oneOf(args[0])
   const typed = one.is === 'instance' ? one.typed : undefined
   const name = one.is === 'outside' ? one.path : typed?.type.is === 'named' ? typed.type.name : ''
   const from = (typed?.module ?? module).code.imports.find(({ local }) => local === name)?.from
-  const isUnseen = from && !/^org\.(?:springframework|keycloak)\b/.test(from) && speaksOfUsers.test(name)
+  const isUnseen = from && !/^org\.(?:springframework|keycloak)\b/.test(from) && looksWhoAsks.test(name)
   return isUnseen ? `${from}.${name}` : undefined
 }
 
@@ -479,6 +487,15 @@ const addFilter = note((chain, call) => {
   const filter = isComponent ? undefined : refusingMethod(call, args[0], /^doFilter/)
   if (filter) chain.filters.push(filter)
 })
+
+/** `context.getBean("identityFilter", IdentityFilter.class)`, `injector.getInstance(TokenFilter.class)` */
+const partNamed: Native = ({ tracer, args, module }) => {
+  const said = oneOf(args.at(-1))
+  if (said.is === 'type')
+    return tracer.instance({ type: tracer.program.selfOf(said.code), module: said.module })
+  const typed = said.is === 'outside' && said.path === 'type' ? said.types?.[0] : undefined
+  return typed && tracer.instance(typed)
+}
 
 /** `http.apply(new TokenConfigurer(tokens))`, `http.with(…)`: a class of the program goes on with the chain. */
 const goOnWith = note((_, { tracer, args: [configurer], module }) => {
@@ -598,6 +615,7 @@ export const springSecurity: Record<string, Native> = {
   }),
   ...each('any.apply any.with', goOnWith),
   'any.customize': customize,
+  ...each('any.getBean any.getInstance', partNamed),
   ...each('any.addFilterBefore any.addFilterAfter any.addFilterAt any.addFilter', addFilter),
   [headerFilter]: () => outside(headerFilter, { data: { name: 'SM_USER' } }),
   [`${headerFilter}.setPrincipalRequestHeader`]: ({ self, args }) => {
