@@ -1,4 +1,3 @@
-import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { groupBy } from '../../openapi/import/group-by'
 import { isSecretFile } from '../../openapi/secrets/secret-file'
@@ -8,6 +7,7 @@ import { Program } from '../program/program'
 import { projectFiles } from '../project-files'
 import { isSettingsFile } from '../settings-files'
 import { isTestFile } from '../test-files'
+import { textOfFile } from '../text-of-file'
 import { ProgramRules } from './program-rules'
 
 export interface ProgramOverview {
@@ -34,7 +34,7 @@ export async function programOverview(root: string, handlers: readonly string[])
   )
   const read = (path: string) => {
     try {
-      return readFileSync(join(root, path), 'utf8')
+      return textOfFile(join(root, path))
     } catch {
       return undefined // gone since the folder was listed
     }
