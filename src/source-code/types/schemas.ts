@@ -81,7 +81,6 @@ type Known = Map<string, JsonObject | undefined>
 const isCollection = (type: Type) =>
   type.is === 'named' && /(?:List|Set|Collection|Queue|Deque)$/.test(type.name)
 
-/** Writes JSON Schemas of types and values. Types with a name become components, each once. */
 /** A type that builds on another. */
 interface Below {
   type: Type
@@ -89,6 +88,7 @@ interface Below {
   name?: string
 }
 
+/** Writes JSON Schemas of types and values. Types with a name become components, each once. */
 export class Schemas {
   readonly components = new Map<string, JsonObject>()
   /** Parts of one program may write the same types in different ways. */

@@ -7,7 +7,7 @@ import { once } from '../../program/once'
 import type { Module } from '../../program/values'
 import { joinPaths } from '../routes'
 import { documentAt } from './documents'
-import { notePromise, type Placed, resolved } from './promised-answers'
+import { notePromise, type PromisedOperation, resolved, signInsIn } from './promised-answers'
 
 // Many programs have their interfaces made from an OpenAPI document when they are built: `class Pets implements PetsApi`
 // gets its addresses from there.
@@ -28,13 +28,11 @@ interface Promised {
   hasBody: boolean
   /** The type of a body whose fields are parameters: a form. */
   form: string | undefined
-  /** The sign-in that it requires. */
-  scheme: string | undefined
   /** What all addresses of the document begin with. */
   base: string
   /** The package that the build puts the interfaces into, if it says one for each document. */
   space: string
-  operation: Placed
+  operation: PromisedOperation
 }
 
 /** How a framework writes what the document says. */
@@ -147,9 +145,6 @@ function formOf(tracer: Tracing, file: string, operation: JsonObject): { form?: 
   return { form, fields: fieldsOf(recordOf(content[form]).schema, body.file, true) }
 }
 
-/** Whoever fetches a token has none yet, even if the document asks for one everywhere. */
-const givesTokens = /\/oauth2?\/(?:v\d+\/)?tokens?$/
-
 function* promisedIn(
   tracer: Tracing,
   file: string,
@@ -180,9 +175,6 @@ function* promisedIn(
       const hasBody =
         (operation.requestBody !== undefined && fields.length === 0) ||
         [...places.values()].some(({ from }) => from === 'body')
-      const security = operation.security ?? document.security
-      const schemes = listOf(security).map((one) => Object.keys(recordOf(one))[0])
-      const scheme = schemes.includes(undefined) || givesTokens.test(path) ? undefined : schemes[0]
       const id = operation.operationId ?? `${path}${method}`
       const first = path.split('/')[1] ?? ''
       const owner = typeName(String((operation.tags as unknown[] | undefined)?.[0] ?? first))
@@ -194,9 +186,8 @@ function* promisedIn(
         hasBody,
         form: fields.length > 0 ? form : undefined,
         types,
-        scheme,
         space,
-        operation: { file: home, value: operation },
+        operation: { file: home, value: operation, signIns: signInsIn(tracer, file, path, operation) },
       }
       yield [plain(String(id)), { method: method.toUpperCase(), ...about }]
     }
@@ -266,9 +257,11 @@ export function withContract(
   const isOfOther = made.every((name) => name.endsWith('Resource'))
   const meant = (name: string) => {
     const own = all.get(plain(name)) ?? []
+    // Several documents may have an operation of that name.
+    const ofType = own.find(({ types }) => types.some((one) => made.includes(one)))
     return (
       own.find((one) => one.space && spaces.some((from) => `${from}.`.startsWith(`${one.space}.`))) ??
-      (isOfOther ? undefined : own[0])
+      (isOfOther ? undefined : (ofType ?? own[0]))
     )
   }
   const words = [...Object.values(place), body, rest]
@@ -290,14 +283,11 @@ export function withContract(
         ? { ...parameter, marks: [...parameter.marks, { name, args, line: code.line }] }
         : parameter
     })
-    const { method, path, form, scheme, operation } = promised
-    const asked = scheme
-      ? [{ ...saying('SecurityRequirement'), args: [{ name: 'name', value: text(scheme) }] }]
-      : []
+    const { method, path, form, operation } = promised
     return {
       ...code,
       parameters,
-      marks: [...code.marks, ...notePromise(verb(method, path, form), operation), ...asked],
+      marks: [...code.marks, ...notePromise(verb(method, path, form), operation)],
     }
   })
   return base === undefined ? undefined : { type: { ...type, methods }, base }
