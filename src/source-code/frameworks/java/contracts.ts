@@ -7,7 +7,7 @@ import { once } from '../../program/once'
 import type { Module } from '../../program/values'
 import { joinPaths } from '../routes'
 import { documentAt } from './documents'
-import { notePromise, type PromisedOperation, resolved, signInsIn } from './promised-answers'
+import { noteModels, notePromise, type PromisedOperation, resolved, signInsIn } from './promised-answers'
 
 // Many programs have their interfaces made from an OpenAPI document when they are built: `class Pets implements PetsApi`
 // gets its addresses from there.
@@ -103,7 +103,9 @@ function spaceBeside(build: string, said: string): string {
 }
 
 /** The documents that a build makes code from, with the files that they stand in. */
-function* documentsOf(tracer: Tracing): Generator<[file: string, document: JsonObject, space: string]> {
+function* documentsOf(
+  tracer: Tracing,
+): Generator<[file: string, document: JsonObject, space: string, ending: string]> {
   const { program } = tracer
   const read = (path: string) => program.excerpt(path, 1, 1)
   const known = new Set<string>()
@@ -116,7 +118,8 @@ function* documentsOf(tracer: Tracing): Generator<[file: string, document: JsonO
         .find((one) => !known.has(one) && read(one))
       if (!path) continue
       known.add(path)
-      yield [path, placed(documentAt(tracer, path), text), spaceBeside(text, said)]
+      const [, ending = ''] = /\bmodelNameSuffix\b[^\w\n]+(\w+)/.exec(text) ?? []
+      yield [path, placed(documentAt(tracer, path), text), spaceBeside(text, said), ending]
     }
   }
 }
@@ -203,8 +206,11 @@ const typeName = (words: string) =>
 /** By the names of their methods, which several documents may have. */
 const promisedOf = once((tracer: Tracing): ReadonlyMap<string, readonly Promised[]> => {
   const all = new Map<string, Promised[]>()
-  for (const about of documentsOf(tracer))
-    for (const [name, one] of promisedIn(tracer, ...about)) all.set(name, [one, ...(all.get(name) ?? [])])
+  const documents = [...documentsOf(tracer)]
+  noteModels(tracer, new Map(documents.map(([file, , , ending]) => [file, ending])))
+  for (const [file, document, space] of documents)
+    for (const [name, one] of promisedIn(tracer, file, document, space))
+      all.set(name, [one, ...(all.get(name) ?? [])])
   return all
 })
 

@@ -89,6 +89,29 @@ function schemaOf(tracer: Tracing, placed: Placed): JsonObject {
   return nullable === true ? orNull(schema) : schema
 }
 
+/**
+ * The build makes a type of each schema, too: `DocumentType` is nowhere else.
+ * @param documents the files of these, and what the names of types end with that are made of them
+ */
+export function noteModels(tracer: Tracing, documents: ReadonlyMap<string, string>): void {
+  const found = new Map<string, Placed | undefined>()
+  for (const [file, ending] of documents) {
+    const { components, definitions } = documentAt(tracer, file)
+    const [place, schemas] = definitions
+      ? ['definitions', recordOf(definitions)]
+      : ['components/schemas', recordOf(recordOf(components).schemas)]
+    for (const name of Object.keys(schemas)) {
+      const type = typeName(name) + ending
+      // Several documents may have one of that name, and say other things of it.
+      found.set(type, found.has(type) ? undefined : { file, value: { $ref: `#/${place}/${name}` } })
+    }
+  }
+  schemasOf(tracer).made = (name) => {
+    const placed = found.get(name)
+    return placed && schemaOf(tracer, placed)
+  }
+}
+
 /** An operation of a document, and how it says that people sign in for it. */
 export interface PromisedOperation extends Placed {
   signIns: readonly SignIn[]
