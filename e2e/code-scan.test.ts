@@ -47,6 +47,10 @@ async function scan(root: string) {
 const named = { type: 'object', properties: { thing: { type: 'string' } } }
 const proposal = JSON.stringify({ bodySchema: named, confidence: 'high', rationale: 'The first line.' })
 
+/** What a model notes of the whole program before all else, and says when it looks at its answer again. */
+const notes = JSON.stringify({ paths: 'Nothing stands in front of them.' })
+const isRight = '{"outcome":"no-change"}'
+
 test('a folder becomes a document, and later changes of its code reach that without touching what people wrote', async () => {
   const { page } = app
   const store = await documentStoreOf(page)
@@ -57,7 +61,7 @@ test('a folder becomes a document, and later changes of its code reach that with
   expect(await findings(page)).toEqual([])
 
   // Three proposals: taken over, corrected and refused.
-  await connectModel(page, model, proposal, proposal, proposal)
+  await connectModel(page, model, notes, ...Array(3).fill([proposal, isRight]).flat())
   await clickNamed('Select for AI review POST /labels')
   await click('Review selected (3)')
   const decide = (name: string) => page.locator(`.kr-gap-route > footer button::-p-text(${name})`).click()
@@ -254,11 +258,11 @@ test('an operation that leaves nothing open is checked as well, and how callers 
   const signIn = [{ type: 'apiKey', in: 'header', name: 'X-Shop-Key' }]
   const rationale = 'gate() reads the key.'
   const found = JSON.stringify({ signIn, confidence: 'high', rationale })
-  await connectModel(page, model, '{"needs":["gate"]}', found)
+  await connectModel(page, model, notes, '{"needs":["gate"]}', found, isRight)
   await clickNamed('Select for AI review GET /orders')
   await click('Review selected (1)')
   await page.waitForSelector(`.kr-gap-route ::-p-text(${rationale})`)
-  const [, second] = model.requests
+  const [, , second] = model.requests
   expect(second!.body.messages.at(-1)!.content).toContain('export function gate(req)')
   expect(await findings(page)).toEqual([])
   await page.locator('.kr-gap-route > footer button::-p-text(Accept)').click()
@@ -294,10 +298,10 @@ test('why a model proposed nothing is told, and asking again is left to where it
   const paths = answers.map((_, index) => `/r${index}`)
   await scan(project('faults', ...[...paths, '/s'].map((path) => takes('post', path))))
   const replies = answers.flatMap(([, tries, reply]) => Array.from({ length: tries }, () => reply))
-  await connectModel(page, model, ...replies, { delayMs: Number.POSITIVE_INFINITY })
+  await connectModel(page, model, notes, ...replies, { delayMs: Number.POSITIVE_INFINITY })
   await click(`Review selected (${paths.length + 1})`)
 
-  await expect.poll(() => model.requests.length).toBe(replies.length + 1)
+  await expect.poll(() => model.requests.length).toBe(replies.length + 2)
   const shown: (string | null)[] = []
   for (const path of paths) {
     await page.locator(`.kr-gap-review-navigator button::-p-text(${path})`).click()
@@ -305,7 +309,9 @@ test('why a model proposed nothing is told, and asking again is left to where it
     shown.push(await page.$eval('.kr-gap-route .kr-notice', (notice) => notice.textContent))
   }
   expect(shown).toEqual(answers.map(([message]) => expect.stringContaining(message)))
-  const asked = model.requests.map(({ body }) => JSON.parse(body.messages[1]!.content as string).operation)
+  const asked = model.requests
+    .slice(1)
+    .map(({ body }) => JSON.parse(body.messages[1]!.content as string).operation)
   expect(asked).toEqual([
     ...answers.flatMap(([, tries], index) => Array(tries).fill(`POST /r${index}`)),
     'POST /s',

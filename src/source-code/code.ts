@@ -47,7 +47,8 @@ export type Expression =
   | { is: 'call'; to: Expression; args: Argument[]; types?: Type[]; makes?: boolean; line: number }
   /** `new Car(3) { Name = "Ida" }` has `args`, too. */
   | { is: 'object'; entries: Entry[]; type?: Type; args?: Argument[] }
-  | { is: 'list'; items: Expression[]; type?: Type }
+  /** A tuple has a meaning for each place: `return order, 201` */
+  | { is: 'list'; items: Expression[]; type?: Type; isTuple?: true }
   /** All that a list has, within another one: `[...users, me]`. */
   | { is: 'spread'; of: Expression }
   | { is: 'function'; code: FunctionCode }
@@ -81,7 +82,14 @@ export type Expression =
       isThing?: true
       /** Whether there is such a thing at all. */
       isThere?: true
+      /** Whether a value is of this type. */
+      fits?: Fit
     }
+
+export interface Fit {
+  of: Expression
+  types: Type[]
+}
 
 export interface Argument {
   name?: string
@@ -123,6 +131,8 @@ export type Statement =
       maybe?: boolean
       /** One of the blocks in it runs, as the cases of a switch by type. */
       hasCases?: true
+      /** One of these cases. */
+      fits?: Fit
       catches?: string
       errors?: Type[]
     }

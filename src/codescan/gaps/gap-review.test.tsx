@@ -39,6 +39,7 @@ const described = ({ path, ...operation }: ScanOperation, description: unknown) 
   ...{ ...operation, path },
   responses: [{ statusCode: '200', description, content: [] }],
 })
+let tell = (_: { phase: string; detail: string }) => {}
 /** Calls of the host that fail once. */
 const failing = new Set<string>()
 const answer = (name: string) => async () =>
@@ -62,6 +63,10 @@ window.codeScanApi = {
   validateDocument: async () => ({ success: true, document: {}, documentValid: true }),
   finalizeReview: answer('finalizeReview'),
   cancel: answer('cancel'),
+  onProgress: (listener: typeof tell) => {
+    tell = listener
+    return () => {}
+  },
 } as unknown as typeof window.codeScanApi
 
 vi.spyOn(Element.prototype, 'clientHeight', 'get').mockReturnValue(600)
@@ -178,6 +183,10 @@ test('a question that failed says why, and what is asked again is refused for th
 
   model.clear()
   await press('Analyze')
+  const step = { review: '/orders', doing: 'code', names: ['Order', 'src/auth/'] }
+  tell({ phase: 'ai-gap-request', detail: JSON.stringify({ ...step, review: '/pets', names: ['Pet'] }) })
+  tell({ phase: 'ai-gap-request', detail: JSON.stringify(step) })
+  await screen.findByText('Reading more code: Order, src/auth/')
   await say('/orders')
   await user.click(await screen.findByRole('radio', { name: 'Document preview' }))
   const shown = () => screen.getByText(/^{/, { selector: 'pre' }).textContent

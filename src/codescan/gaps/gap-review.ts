@@ -1,5 +1,6 @@
 import { createStore, type StoreApi } from 'zustand'
 import { errorText } from '../../base/error-text'
+import { tryJson } from '../../base/try-json'
 import { granted } from '../../bridge/answers'
 import { i18n } from '../../locales/i18n'
 import { type OpenApiDocument, ownMember } from '../../openapi/document'
@@ -7,7 +8,7 @@ import { isSameOperation } from '../../openapi/operation-ref'
 import { codeScan, validDocument } from '../code-scan-service'
 import { namedSchemas } from '../model/named-schemas'
 import { checkEditedProposal, proposalDraftText } from '../model/proposal-draft'
-import type { GapResolution, GapReview, ScanOperation, ScanProject } from '../model/records'
+import type { GapResolution, GapReview, ReviewStep, ScanOperation, ScanProject } from '../model/records'
 import { routeDocument } from '../model/route-document'
 import { spelledOut } from '../model/spelled-out'
 import { proposalFailure } from './proposal-failure'
@@ -28,6 +29,8 @@ export interface GapReviewState {
   operations: readonly ScanOperation[]
   /** By the id of the review. */
   routes: Record<string, RouteReview>
+  /** What the model is at, by the id of the review. */
+  steps: Record<string, ReviewStep>
   /** The model has said what it can about these, or failed. */
   processed: ReadonlySet<string>
   isAskingAll: boolean
@@ -111,6 +114,7 @@ export function createGapReview(options: GapReviewOptions): GapReviewRun {
       (operation) => begun?.operations.find((one) => isSameOperation(one, operation)) ?? operation,
     ),
     routes: Object.fromEntries(routes),
+    steps: {},
     processed: new Set(routes.map(([id]) => id)),
     isAskingAll: false,
     stop: 'none',
@@ -148,9 +152,20 @@ export function createGapReview(options: GapReviewOptions): GapReviewRun {
   }
 
   async function ask(review: GapReview): Promise<GapResolution> {
-    const answer = await codeScan().proposeGap(current(review), scanAiSettings())
-    if (!answer.success || !answer.resolution) throw proposalFailure(answer)
-    return answer.resolution
+    const { id } = review
+    const note = (step: ReviewStep) => set(({ steps }) => ({ steps: { ...steps, [id]: step } }))
+    note({ review: id, doing: 'handler' })
+    const unfollow = codeScan().onProgress(({ phase, detail = '' }) => {
+      const step = phase === 'ai-gap-request' ? (tryJson(detail) as ReviewStep | undefined) : undefined
+      if (step?.review === id) note(step)
+    })
+    try {
+      const answer = await codeScan().proposeGap(current(review), scanAiSettings())
+      if (!answer.success || !answer.resolution) throw proposalFailure(answer)
+      return answer.resolution
+    } finally {
+      unfollow()
+    }
   }
 
   /** Works out what the operation will be, unless the draft has changed meanwhile. */

@@ -23,6 +23,7 @@ export function RouteCard({ run, review }: { run: GapReviewRun; review: GapRevie
   const state = useStore(run.store)
   const route = routeOf(state, review)
   const { status, resolution, preview, error } = route
+  const step = state.steps[review.id]
   const operation = operationOf(state, review)
   const before = operationOf(run.project, review)
   const isAccepted = status === 'accepted'
@@ -50,7 +51,7 @@ export function RouteCard({ run, review }: { run: GapReviewRun; review: GapRevie
         <HandlerSource source={review.request.handlerSource} place={operation?.origin} />
         {status === 'loading' && (
           <p role="status">
-            <Spinner /> {t('codeScan.reviewAnalyzing')}
+            <Spinner /> {step && t(stepTexts[step.doing], { names: step.names?.join(', ') })}
           </p>
         )}
         {error && !isTyping && <Notice variant="danger">{error}</Notice>}
@@ -58,6 +59,9 @@ export function RouteCard({ run, review }: { run: GapReviewRun; review: GapRevie
           <Notice title={t(outcomeTexts[resolution.outcome])}>{resolution.rationale}</Notice>
         )}
         {proposal?.rationale && <p>{proposal.rationale}</p>}
+        {canDecide && preview && preview.gaps.length > 0 && (
+          <p>{t('codeScan.reviewStaysOpen', { gaps: preview.gaps.map(gapLabel).join(', ') })}</p>
+        )}
         {proposal && before && preview && (
           <ProposalPreview
             project={run.project}
@@ -117,6 +121,13 @@ export function RouteCard({ run, review }: { run: GapReviewRun; review: GapRevie
     </article>
   )
 }
+
+const stepTexts = {
+  program: 'codeScan.reviewReadingProgram',
+  handler: 'codeScan.reviewAnalyzing',
+  code: 'codeScan.reviewLookingUp',
+  check: 'codeScan.reviewChecking',
+} as const
 
 /** A model has written part of it. */
 function hasInferred({ parameters, requestBody, responses }: ScanOperation): boolean {

@@ -35,6 +35,7 @@ window.codeScanApi = {
   applyGap: async () => ({ success: true, applied: true, operation }),
   validateDocument: async () => ({ success: true, document: {}, documentValid: true }),
   cancel: async () => ({ success: true }),
+  onProgress: () => () => {},
 } as unknown as typeof window.codeScanApi
 
 test('a review that was opened from a mark is there again after the application has ended', async () => {

@@ -49,6 +49,7 @@ window.codeScanApi = {
   }),
   validateDocument: async () => ({ success: true, document: {}, documentValid: true }),
   cancel: async () => ({ success: true }),
+  onProgress: () => () => {},
 } as unknown as typeof window.codeScanApi
 
 const review = () => useLiveScan.getState().review!

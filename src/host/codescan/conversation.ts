@@ -6,9 +6,10 @@ import { UnreachableError } from '../../ai/model/transport'
 import { errorText } from '../../base/error-text'
 import { isRecord, listOf, recordOf, textOf } from '../../base/record'
 import { tryJson } from '../../base/try-json'
-import type { ScanAiSettings, ScanFailureReason } from '../../codescan/model/records'
+import type { ReviewStep, ScanAiSettings, ScanFailureReason } from '../../codescan/model/records'
 import { publicSource } from '../../openapi/secrets/public-source'
-import { failure, type Proposal } from './read-resolution'
+import { unlessAborted } from '../abort-signals'
+import { failure } from './read-resolution'
 
 const patienceMs = 180_000
 /** A service that is busy or has stumbled is asked again after these pauses. */
@@ -22,6 +23,8 @@ export interface Asking {
   transport: AiTransport
   signal: AbortSignal
   codeOf: (names: string[]) => Promise<string>
+  /** Hears what goes on. */
+  onStep?: (doing: ReviewStep['doing'], names?: string[]) => void
 }
 
 /** Tells a model how to get more code, whatever it is asked. */
@@ -54,6 +57,7 @@ export class Conversation {
       const needed = neededIn(content)
       if (needed.length === 0) break
       this.#lookUps--
+      this.#asking.onStep?.('code', needed)
       // Whoever can't read the project any more still gets an answer.
       const more = await this.#asking.codeOf(needed).catch(() => '')
       const code = publicSource(more) || 'Nothing of that name was found.'
@@ -76,7 +80,7 @@ export class Conversation {
   }
 
   /** Why there is no answer, by what a question has thrown. */
-  failure(error: unknown): Proposal {
+  failure(error: unknown): ReturnType<typeof failure> {
     if (this.#asking.signal.aborted) return failure('network', 'Stopped.')
     if (error instanceof NoAnswerError) return failure(error.reason, error.message)
     const reason = reasonFor(this.#last, error)
@@ -107,7 +111,7 @@ async function patiently(post: () => Promise<AiHttpResponse>, signal: AbortSigna
     const response = await post()
     const isPassing = response.status === 429 || response.status >= 500
     if (!isPassing || lasting.has(codeIn(await response.text())) || signal.aborted) return response
-    await new Promise((resolve) => setTimeout(resolve, pause))
+    await unlessAborted(signal, new Promise((resolve) => setTimeout(resolve, pause)))
   }
   return post()
 }

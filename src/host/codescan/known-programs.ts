@@ -9,13 +9,14 @@ import { type Asking, Conversation } from './conversation'
 import { aboutProgram } from './instructions'
 
 const mostRoutes = 40
-const mostHandlers = 6
 const longestNote = 3000
+
+const isOfAnswer = /^(?:parse|output_)/
 
 interface KnownProgram {
   /** What its last scan has found, in short. */
   found: JsonObject
-  /** Files with handlers, of parts that lie far from each other. */
+  /** All files with handlers. */
   handlers: string[]
   notes?: Promise<JsonObject | undefined>
 }
@@ -34,21 +35,21 @@ export class KnownPrograms {
   scanned(root: string, { project, report }: Pick<ScanResult, 'project' | 'report'>): void {
     const { operations, securitySchemes } = project
     const byFile = [...groupBy(operations, ({ origin }) => origin?.file ?? '').values()]
-    const routes = spread(byFile, mostRoutes).map(([first]) => inShort(first!))
+    const some = byFile.filter((_, at) => at % Math.ceil(byFile.length / mostRoutes) === 0)
     const callers = groupBy(operations, signInOf)
     this.#all.set(root, {
       found: {
         frameworks: report.frameworks,
-        routes,
+        routes: some.map(([first]) => inShort(first!)),
         signIn: Object.fromEntries(Array.from(callers, ([name, all]) => [name, all.length])),
         ...(securitySchemes !== undefined && { securitySchemes }),
       },
-      handlers: spread(byFile, mostHandlers).flatMap(([first]) => first?.origin?.file ?? []),
+      handlers: byFile.flatMap(([first]) => first?.origin?.file ?? []),
     })
   }
 
   /**
-   * Two who ask at a time wait for one answer. A failure is nobody's: each goes on without, and the next one asks again.
+   * Two who ask at a time wait for one answer. Where there is none, each goes on without.
    *
    * @param handler is known to answer requests, even if nothing was scanned lately
    */
@@ -61,20 +62,21 @@ export class KnownPrograms {
     const program = this.#all.get(root) ?? { found: {}, handlers: [handler] }
     this.#all.set(root, program)
     const ask = async () => {
-      const overview = await overviewOf(program.handlers)
-      return notesIn(await new Conversation(aboutProgram, asking).ask({ ...program.found, ...overview }))
+      asking.onStep?.('program')
+      const model = new Conversation(aboutProgram, asking)
+      try {
+        const overview = await overviewOf(program.handlers)
+        return notesIn(await model.ask({ ...program.found, ...overview }))
+      } catch (error) {
+        // Who can't answer this wouldn't the next time either; a service may be found again.
+        if (!isOfAnswer.test(model.failure(error).reason)) program.notes = undefined
+        return undefined
+      }
     }
-    program.notes ??= ask().catch(() => {
-      program.notes = undefined
-      return undefined
-    })
+    program.notes ??= ask()
     return unlessAborted(asking.signal, program.notes)
   }
 }
-
-/** As many as wanted, from the first to the last. */
-const spread = <Item>(all: readonly Item[], most: number): Item[] =>
-  all.filter((_, at) => Math.floor((at * most) / all.length) !== Math.floor(((at - 1) * most) / all.length))
 
 const inShort = ({ method, path, origin }: ScanOperation) =>
   `${method.toUpperCase()} ${path} (${origin?.file}:${origin?.line})`

@@ -238,7 +238,7 @@ test('what a model proposes closes gaps, and is marked as its work', async () =>
     frameworks: ['express'],
     routes: ['POST /pets (src/app.ts:4)'],
     signIn: { anybody: 1 },
-    files: './: package.json\nsrc/: app.ts',
+    files: './ package.json\n  src/ app.ts',
   })
   const inContract = (type: string) => ({
     responses: { 201: { content: { 'application/json': { schema: { type } } } } },
@@ -347,26 +347,28 @@ test('a model that lacks some code names it, and answers once it has that', asyn
     { needs: ['Role.update', 'PetUpdate', 'datasource', 'nowhere'] },
     { bodySchema: { type: 'object' } },
     { outcome: 'no-change', proof: { body: 'src/roles.py:4', signIn: null } },
-    ...[{ outcome: 'no-change' }, { paths: '' }, { outcome: 'no-change' }],
+    { outcome: 'no-change' },
+    { paths: '' },
+    ...[{ outcome: 'no-change' }, { outcome: 'no-change' }],
   )
   const { ask } = scanner([[root]], { post })
   await ask('code-scan:select-folder')
   const { gapReviews } = await ask('code-scan:run', { root })
   const { resolution } = await ask('code-scan:propose-gap', { review: gapReviews![0]!, ai })
   expect(resolution).toMatchObject({ bodySchema: { type: 'object' }, unproven: ['signIn'] })
-  expect(questions()[2].code).toBe(`--- src/roles.py ---
+  expect(questions()[2].code).toBe(`--- src/roles.py:3 in Role ---
     @checked
     def update(
         self, data
     ) -> dict:
         return {"id": self.id}
 
---- src/schemas.yaml ---
+--- src/schemas.yaml:1 ---
 PetUpdate:
   type: object
   required: [name]
 
---- config/application.yml ---
+--- config/application.yml:3 ---
 datasource:
   password: [secret: 9 characters, given in the code]
 
@@ -376,19 +378,19 @@ datasource:
   const propose = () => ask('code-scan:propose-gap', { review: gapReviews![1]!, ai })
   await propose()
   await ask('code-scan:run', { root })
-  await propose()
+  await Promise.all([propose(), propose()])
   expect(questions().map(({ operation, files }) => operation ?? (files && 'all'))).toEqual([
     'all',
     ...['POST /pets', undefined, undefined],
     'GET /pets',
-    ...['all', 'GET /pets'],
+    ...['all', 'GET /pets', 'GET /pets'],
   ])
 })
 
 test('a model is asked for what it may say, and understood whatever it writes around that', async () => {
   const post = vi.fn<AiTransport['post']>(async () =>
     reply(
-      '<think>{ a body? }</think>\n```json\n{"outcome":"insufficient","bodySchema":{},"querySchema":null}\n```',
+      '<think>{ a body? }</think>\n```json\n{"outcome":"insufficient","bodySchema":{},"proof":{"body":null}}\n```',
     ),
   )
   const { ask } = scanner([], { post })

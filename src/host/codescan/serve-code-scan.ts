@@ -5,7 +5,7 @@ import { isRecord, recordOf } from '../../base/record'
 import { applyResolution } from '../../codescan/model/apply-resolution'
 import { buildDocument } from '../../codescan/model/build-document'
 import { mergeScan } from '../../codescan/model/merge-scan'
-import type { GapReview, ScanOperation, ScanPhase } from '../../codescan/model/records'
+import type { GapReview, ReviewStep, ScanOperation, ScanPhase } from '../../codescan/model/records'
 import type { OpenApiDocument } from '../../openapi/document'
 import { isSameOperation } from '../../openapi/operation-ref'
 import { validateOpenApiDocument } from '../../openapi/validate/validate-document'
@@ -110,6 +110,10 @@ export function serveCodeScan(host: Host, model: AiTransport, reader: ReaderOpti
       const asking: Asking = {
         ...{ ai, signal, transport: model },
         codeOf: async (names) => (root ? read('named', { names, near }) : ''),
+        onStep: (doing, names) => {
+          const step: ReviewStep = { review: review.id, doing, ...(names && { names }) }
+          caller.send('code-scan:progress', { phase: 'ai-gap-request', detail: JSON.stringify(step) })
+        },
       }
       return proposeGap(review, asking, async () =>
         root ? programs.notesOn(root, near, asking, (handlers) => read('overview', { handlers })) : undefined,

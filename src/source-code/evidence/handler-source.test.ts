@@ -141,7 +141,7 @@ app.Run();`,
   })
   expect(parts.slice(1)).toEqual([
     '--- Messages.cs:1 ---\npublic record CountCars;',
-    '--- CarHandler.cs:2 ---\n  public object Handle(CountCars message) => new { Count = 3 };',
+    '--- CarHandler.cs:2 in CarHandler ---\n  public object Handle(CountCars message) => new { Count = 3 };',
   ])
 })
 

@@ -1,11 +1,13 @@
 import { fitting } from '../program/fitting-pattern'
 import {
   allOf,
+  list,
   membersOf,
   type Outside,
   oneOf,
   outside,
   plainTextOf,
+  text,
   textOf,
   type Value,
 } from '../program/values'
@@ -19,6 +21,15 @@ const only = 'only'
 /** `app.use(/^\/admin\/(?!login)/, signedIn)` */
 export const guardOnly = (places: Value, guard: Value): Value =>
   outside(only, { args: [places], self: guard })
+
+/** `app.param('car', find)` stands before all routes that have such a variable. */
+export function guardOfVariables(names: Value | undefined, guard: Value): Value {
+  const places = each(names).flatMap((name) => {
+    const said = plainTextOf(name)
+    return said ? [text(`{${said}}`)] : []
+  })
+  return guardOnly(list(places), guard)
+}
 
 const each = (value: Value | undefined): Value[] => (value?.is === 'list' ? value.items : allOf(value))
 
@@ -43,10 +54,10 @@ function isFree(free: Value, asked: Asked): boolean {
     const [, source = ''] = /^\/(.*)\/\w*$/s.exec(textOf(free.args?.[0]) ?? '') ?? []
     return source !== '' && fitting(source)?.(filled) === true
   }
-  const text = plainTextOf(free)
+  const place = plainTextOf(free)
   // `{car}` stands for all that have this variable.
-  if (text?.startsWith('{')) return asked.path.includes(text)
-  return text?.endsWith('/*') ? `${filled}/`.startsWith(text.slice(0, -1)) : text === asked.path
+  if (place?.startsWith('{')) return asked.path.includes(place)
+  return place?.endsWith('/*') ? `${filled}/`.startsWith(place.slice(0, -1)) : place === asked.path
 }
 
 /** What of a guard stands before this address. */

@@ -122,7 +122,12 @@ function typeCode(node: Syntax, doc?: string): TypeCode {
     const body: Statement[] = [{ is: 'do', value }]
     code.methods.push({ ...emptyFunction(node, 'constructor'), parameters, body })
   }
+  const parts = node.get('body')?.children ?? []
+  // `record Car(string Name) { public string Name { get; set; } = Name; }`
+  const isWritten = ({ name }: Parameter) =>
+    isRecord && parts.some((part) => part.type === 'property_declaration' && nameOf(part) === name)
   for (const one of parameters) {
+    if (isWritten(one)) continue
     code.fields.push({
       name: one.name,
       marks: one.marks,
@@ -132,7 +137,6 @@ function typeCode(node: Syntax, doc?: string): TypeCode {
       ...(!isRecord && { hidden: true }),
     })
   }
-  const parts = node.get('body')?.children ?? []
   const docs = docsOf(parts, isDoc)
   let count = -1
   for (const part of parts) {
@@ -371,7 +375,11 @@ const argumentsOf = (node: Syntax | undefined): Argument[] =>
     const value = expression(
       one.children.filter((part) => part.field !== 'name').at(-1) ?? one.children.at(-1),
     )
-    return { ...(name && one.children.length > 1 && { name }), value }
+    const isFilled = value.is === 'name' && /^(?:\w+:\s*)?out\s/.test(one.text)
+    return {
+      ...(name && one.children.length > 1 && { name }),
+      value: isFilled ? { ...value, isLent: true } : value,
+    }
   })
 
 const itemsIn = (node: Syntax | undefined): Expression[] =>
@@ -643,6 +651,9 @@ function expression(node: Syntax | undefined): Expression {
         : of
       return { is: 'other', parts: [part], gives: 'boolean' }
     }
+    // `cars.TryGetValue(id, out var car)`
+    case 'declaration_expression':
+      return { is: 'name', name: node.get('name')?.text ?? '' }
     case 'cast_expression':
       return { is: 'typed', of: expression(node.get('value')), type: type(node.get('type')) }
     case 'as_expression':

@@ -107,6 +107,7 @@ function declared(names: string[], values: Expression[], type?: Type): Statement
               parts: names[0] === '_' ? [first] : [{ is: 'name', name: names[0]! }],
               gives: 'boolean',
               isThere: true,
+              ...(first.is === 'typed' && { fits: { of: first.of, types: [first.type] } }),
             },
           },
         ]
@@ -232,13 +233,19 @@ function statement(node: Syntax, doc?: string): Statement[] {
       // `switch found := value.(type) { case *Order: … }`
       const alias = partsOf(node.get('alias'))[0]?.text
       const value = expression(node.get('value'))
-      const cases = [...node.every('type_case'), ...node.every('default_case')].map((part) => {
+      const cases = [...node.every('type_case'), ...node.every('default_case')].map((part): Statement => {
         const types = part.children.filter((one) => one.type !== 'statement_list' && one.type !== 'comment')
         const [only, ...others] = part.type === 'type_case' ? types : []
         const found: Expression =
           only && others.length === 0 ? { is: 'typed', of: value, type: type(only) } : value
         const named: Statement[] = alias ? [{ is: 'let', to: alias, value: found }] : []
-        return maybe([...named, ...block(part.first('statement_list'))])
+        const body = [...named, ...block(part.first('statement_list'))]
+        return {
+          is: 'block',
+          body,
+          maybe: true,
+          ...(only && { fits: { of: value, types: types.map(type) } }),
+        }
       })
       return [{ is: 'block', body: cases, hasCases: true }]
     }
@@ -438,11 +445,25 @@ function functionCode(node: Syntax, doc?: string): FunctionCode {
     types: typeNames(node),
     parameters: parametersOf(node.get('parameters')),
     ...(result && { returns: resultType(result) }),
-    body: withResults(result, block(node.get('body'))),
+    body: withResults(result, bodyOf(node.get('body'))),
     ...(doc && { doc }),
     ...(owner?.is === 'named' && { receiver: { name: receiver?.get('name')?.text ?? '', type: owner.name } }),
     exported: isPublic(name),
   }
+}
+
+const isDeferred = (node: Syntax): boolean =>
+  node.type === 'defer_statement' && node.children[0]?.get('function')?.type === 'func_literal'
+
+/** `defer func() { if !isAllowed { c.AbortWithStatus(403) } }()` runs when all else is done. */
+function bodyOf(node: Syntax | undefined): Statement[] {
+  const all = (node?.children ?? []).flatMap((one) =>
+    one.type === 'statement_list' ? [...one.children] : [one],
+  )
+  const body = all.flatMap((one) => (isDeferred(one) ? [] : statement(one)))
+  const end = body.at(-1)?.is === 'return' ? body.splice(-1) : []
+  const last = all.filter(isDeferred).reverse()
+  return [...body, ...last.flatMap((one) => statement(one)), ...end]
 }
 
 /** `func make() (engine *Engine, err error) { …; return }` gives back what these names hold by then. */

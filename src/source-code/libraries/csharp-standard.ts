@@ -8,7 +8,7 @@ import {
   type Property,
   type Tracing,
 } from '../program/natives'
-import { list, oneOf, shaped, type Typed, type Value } from '../program/values'
+import { list, oneOf, shaped, type Typed, text, type Value } from '../program/values'
 import { boolean, double, each, format, int32, int64, string } from '../types/basics'
 import { csharpName, csharpTypes } from '../types/csharp'
 import { isReference } from '../types/csharp-references'
@@ -16,6 +16,31 @@ import { isReference } from '../types/csharp-references'
 // What the standard library of C# gives back, and what ASP.NET keeps of people: enough to say what an answer holds.
 
 const date = format('date-time')
+
+/** `MediaTypeNames.Application.Json` */
+const mediaTypes = {
+  'Application.FormUrlEncoded': 'application/x-www-form-urlencoded',
+  'Application.Json': 'application/json',
+  'Application.Octet': 'application/octet-stream',
+  'Application.Pdf': 'application/pdf',
+  'Application.ProblemJson': 'application/problem+json',
+  'Application.Xml': 'application/xml',
+  'Application.Zip': 'application/zip',
+  'Image.Gif': 'image/gif',
+  'Image.Jpeg': 'image/jpeg',
+  'Image.Png': 'image/png',
+  'Image.Svg': 'image/svg+xml',
+  'Image.Webp': 'image/webp',
+  'Multipart.FormData': 'multipart/form-data',
+  'Text.Css': 'text/css',
+  'Text.Csv': 'text/csv',
+  'Text.EventStream': 'text/event-stream',
+  'Text.Html': 'text/html',
+  'Text.JavaScript': 'text/javascript',
+  'Text.Plain': 'text/plain',
+  'Text.RichText': 'text/richtext',
+  'Text.Xml': 'text/xml',
+}
 const texts: JsonObject = { type: 'array', items: string }
 
 /** A method that a program adds itself comes before one of these. */
@@ -137,6 +162,14 @@ export const csharpStandard: Knowledge = {
       string,
     ),
     ...methods('Split', texts),
+    // `policy.ExecuteAsync(() => cars.Find(id))` tries it several times, or in one transaction.
+    ...each(
+      'any.Execute any.ExecuteAsync',
+      unlessOwn(({ tracer, args, module }) => {
+        const tried = args.find((one) => oneOf(one).is === 'function')
+        return tried && tracer.call(tried, [], module)
+      }),
+    ),
     ...methods('EndsWith HasFlag Equals TryGetValue', boolean),
     ...functions(
       'Convert.ToBase64String Convert.ToHexString Convert.ToString Path.Combine Path.GetTempPath Path.GetRandomFileName Path.GetFullPath Path.GetDirectoryName Encoding.UTF8.GetString Encoding.ASCII.GetString Regex.Replace WebUtility.HtmlEncode WebUtility.UrlEncode HttpUtility.UrlEncode Uri.EscapeDataString File.ReadAllText File.ReadAllTextAsync JsonSerializer.Serialize JsonConvert.SerializeObject Environment.GetEnvironmentVariable Base64UrlEncoder.Encode WebEncoders.Base64UrlEncode',
@@ -162,6 +195,9 @@ export const csharpStandard: Knowledge = {
   members: {
     'any.*': member,
     ...methodsOf(managers, each('Users Roles', people)),
+    ...Object.fromEntries(
+      Object.entries(mediaTypes).map(([name, type]) => [`MediaTypeNames.${name}`, () => text(type)]),
+    ),
     ...each('DateTime.Today DateTimeOffset.Now', () => shaped(date)),
     ...each(
       'Environment.MachineName Environment.NewLine Environment.CurrentDirectory Path.DirectorySeparatorChar',

@@ -1,3 +1,4 @@
+import type { Type } from '../code'
 import { askedBeside } from '../program/asked-beside'
 import { becomes } from '../program/builtins'
 import { valueOfData } from '../program/data'
@@ -90,11 +91,17 @@ function dataOf(value: Value | undefined, depth = 0): unknown {
     : parts
 }
 
+/** `[]rune`, `[]byte` */
+const isLetters = (one: Value): boolean =>
+  one.is === 'list' || (one.is === 'instance' && (one.typed.type.is === 'list' || isBytes(one.typed.type)))
+const isBytes = (type: Type): boolean => type.is === 'named' && type.name === '[]byte'
+
 /** `string(written)` */
 const asText: Native = ({ args: [value = unknown] }) => {
   const one = oneOf(value)
   const data = one.is === 'outside' && one.path === 'json.text' ? dataOf(one.data as Value) : undefined
   if (data !== undefined) return text(JSON.stringify(data))
+  if (isLetters(one)) return shaped(string)
   // `string(pem.EncodeToMemory(block))`
   return one.is === 'outside' && one.data === undefined && one.path.endsWith('()') ? shaped(string) : value
 }

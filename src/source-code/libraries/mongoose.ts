@@ -14,6 +14,7 @@ import {
   isFalse,
   isNothing,
   isTrue,
+  isUndefined,
   itemsOf,
   type Located,
   list,
@@ -29,6 +30,7 @@ import {
   type Value,
 } from '../program/values'
 import { anything, boolean, each, format, integer, isAnything, number, string } from '../types/basics'
+import { withSent } from '../types/given'
 import { isEmpty } from '../types/left-open'
 import { anyOf, orNull, schemasOf } from '../types/schemas'
 import { holdsPart, keeping, namesTakenOut } from './script-stores'
@@ -54,6 +56,8 @@ interface Kind {
   hasVersion: boolean
   /** Members that are computed, by what computes them. */
   virtuals: Map<string, Value>
+  /** Other documents, which a query may bring along: `schema.virtual('cars', { ref: 'Car', … })` */
+  apart: Map<string, { to: Value; isOne: boolean }>
   /** What tells apart the documents of models that were made of this one's, and the names of these models. */
   variantKey: string
   variants: string[]
@@ -125,14 +129,17 @@ function columnOf(value: Value): Column {
   const names = (listed?.is === 'list' ? listed.items : [...membersOf(listed).values()]).map(plainTextOf)
   const isNeeded = isTrue(needed) || isTrue(itemsOf(needed)[0])
   const each = said.get('of')
+  const schema = {
+    ...held.schema,
+    ...(names.length > 0 && !names.includes(undefined) && { enum: names }),
+    ...(each && { additionalProperties: columnOf(each).schema }),
+  }
+  // `default: null`
+  const isNullAtFirst = isNothing(usual) && !isUndefined(usual)
   return {
-    schema: {
-      ...held.schema,
-      ...(names.length > 0 && !names.includes(undefined) && { enum: names }),
-      ...(each && { additionalProperties: columnOf(each).schema }),
-    },
+    schema: isNullAtFirst ? withSent(orNull(schema), schema) : schema,
     isNeeded: isNeeded && !usual,
-    isGiven: held.isGiven || (usual !== undefined && !isNothing(usual)),
+    isGiven: held.isGiven || (usual !== undefined && !isUndefined(usual)),
     isHidden: isFalse(said.get('select')),
     to: said.get('ref') ?? held.to,
   }
@@ -171,6 +178,7 @@ const makeKind: Native = ({ args: [fields, options], tracer, module }) => {
     hasId: !isFalse(said.get('_id')) && !columns.has('_id'),
     hasVersion: !isFalse(said.get('versionKey')),
     virtuals: new Map(),
+    apart: new Map(),
     variantKey: plainTextOf(said.get('discriminatorKey')) ?? '__t',
     variants: [],
     methods: object([]),
@@ -190,9 +198,17 @@ const makeKind: Native = ({ args: [fields, options], tracer, module }) => {
   noteWriting(tracer, kind, said.get('toJSON'))
   for (const name of ['methods', 'statics'] as const)
     for (const [key, does] of membersOf(said.get(name))) kind[name].members.set(key, does)
-  for (const [name, does] of membersOf(said.get('virtuals')))
-    kind.virtuals.set(name, membersOf(does).get('get') ?? unknown)
+  for (const [name, does] of membersOf(said.get('virtuals'))) {
+    noteApart(kind, name, membersOf(does).get('options'))
+    if (!kind.apart.has(name)) kind.virtuals.set(name, membersOf(does).get('get') ?? unknown)
+  }
   return outside(schema, { data: kind })
+}
+
+function noteApart({ apart }: Kind, name: string, options: Value | undefined): void {
+  const said = membersOf(options)
+  const to = said.get('ref')
+  if (to) apart.set(name, { to, isOne: isTrue(said.get('justOne')) })
 }
 
 /** @param how options for that, or a function that does it */
@@ -324,9 +340,13 @@ function rowOf(tracer: Tracing, question: Question, depth = 0): JsonObject {
   const fields = new Map<string, Field>(
     [...fieldsIn(all), ...hidden].filter(([name]) => isKept(name) || names.has(`+${name}`)),
   )
+  let isRead = true
   for (const [name, inner] of depth > 3 ? [] : related) {
     const field = fields.get(name)
-    const to = modelBehind(tracer, kind?.columns.get(name)?.to)
+    const apart = kind?.apart.get(name)
+    const to = modelBehind(tracer, kind?.columns.get(name)?.to ?? apart?.to)
+    // `.populate('items.product')`
+    isRead &&= !kind || apart !== undefined || kind.columns.has(name)
     const row = to
       ? rowOf(tracer, { of: to, names: inner, related: new Map(), isLean, isOpen: false }, depth + 1)
       : {}
@@ -335,10 +355,12 @@ function rowOf(tracer: Tracing, question: Question, depth = 0): JsonObject {
         ...field,
         schema: field.schema.type === 'array' ? { type: 'array', items: row } : row,
       })
+    else if (apart && (isLean || kind?.showsVirtuals))
+      fields.set(name, given(apart.isOne ? orNull(row) : { type: 'array', items: row }))
   }
   if (kind && !isLean) writeAnew(tracer, kind, all, fields)
   const row = withFields({ type: 'object' }, [...fields])
-  const isPart = isOpen || [...names.keys()].some((name) => name.includes('.'))
+  const isPart = isOpen || !isRead || [...names.keys()].some((name) => name.includes('.'))
   if (isPart) return { ...row, 'x-discovery-incomplete': ['properties'] }
   const isPlain = names.size === 0 && related.size === 0 && !isLean && of.name !== ''
   return isPlain ? schemas.named(of.name, row) : row
@@ -559,8 +581,11 @@ export const mongoose: Knowledge = {
     ...methodsOf([schema], {
       ...each('pre post index loadClass', ({ self }: Call) => self),
       // `schema.virtual('label').get(function () { … })`
-      virtual: ({ self, args: [name] }) =>
-        outside(`${schema}.virtual`, { data: [kindIn(self), plainTextOf(name)] }),
+      virtual: ({ self, args: [name, options] }) => {
+        const [kind, said] = [kindIn(self), plainTextOf(name)]
+        if (kind && said !== undefined) noteApart(kind, said, options)
+        return outside(`${schema}.virtual`, { data: [kind, said] })
+      },
       plugin: ({ tracer, self, args: [plugin = unknown, options = unknown], module }) => {
         const one = oneOf(plugin)
         noteWriting(tracer, kindIn(self), plugin)

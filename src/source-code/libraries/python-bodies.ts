@@ -8,7 +8,7 @@ const bytes = 'python.bytes'
 const plain = 'application/octet-stream'
 
 /** The body as it came, which may be anything. */
-export const bytesOfBody = (): Value => outside(bytes)
+export const bytesOfBody = (): Value => outside(bytes, { data: true })
 
 /** The same for a body that is used as raw bytes. */
 export const plainBody = (_: Value, { contract }: { contract: Contract }): Value => {
@@ -21,15 +21,30 @@ export function forgetBytes({ bodyTypes, body }: Contract): void {
   if (bodyTypes.delete(plain)) body.schema = undefined
 }
 
-/** `json.loads(request.body)` says what stands in it. */
-const loads: Native = ({ tracer: { contract }, args }) => {
-  const one = oneOf(args[0])
+/** What a text holds that is read as JSON: `OrderSchema().loads(request.get_data())` */
+export function readAsJson(text: Value | undefined, contract: Contract): Value | undefined {
+  const one = oneOf(text)
   // `json.loads(json.dumps(order))`
   const written = dataInText(one)
   if (written) return written
   if (one.is !== 'outside' || one.path !== bytes) return undefined
   forgetBytes(contract)
   return { is: 'input', input: contract.bodyAs('application/json') }
+}
+
+/** `json.loads(request.body)` says what stands in it. */
+const loads: Native = ({ tracer: { contract }, args }) => readAsJson(args[0], contract)
+
+/** Who checks, keeps or measures bytes says nothing of what they are. */
+const keeps =
+  /(?:^|[._])(?:new|hmac|md5|sha\d*|digest|update|compare\w*|verif\w*|sign\w*|check\w*|write\w*|put\w*|keep\w*|save\w*|store\w*|upload\w*|send\w*|post|request|len|bool|str|bytes|BytesIO|StringIO|ContentFile|File|open|b64\w*|hexlify|quote|log\w*|debug|info|warn\w*|error|print|repr)$/i
+
+/** `stripe.Webhook.construct_event(request.body, …)`: a package reads more in it than bytes. */
+const handed: Native = ({ tracer: { contract }, data }) => {
+  if (contract.isAnonymous || keeps.test(String(data))) return undefined
+  forgetBytes(contract)
+  contract.bodyAs('application/json').schema = { 'x-discovery-incomplete': ['type'] }
+  return undefined
 }
 
 /** What `request.files` holds in this framework: each is a file, whatever is done with it. */
@@ -66,6 +81,6 @@ export function uploads(framework: string): Required<Pick<Knowledge, 'calls'>> &
 export const pythonBodies: Knowledge = {
   calls: {
     ...each('json.loads simplejson.loads ujson.loads orjson.loads', loads),
-    ...methodsOf([bytes], { decode: ({ self }) => self }),
+    ...methodsOf([bytes], { decode: ({ self }) => self, handed }),
   },
 }

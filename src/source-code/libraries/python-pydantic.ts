@@ -18,6 +18,7 @@ import { askedIn, withSent } from '../types/given'
 import { describedIn, spellingOf } from '../types/pydantic'
 import { type Schemas, schemasOf } from '../types/schemas'
 import { basic } from './python'
+import { readAsJson } from './python-bodies'
 
 // Models of pydantic check what comes, and write what goes.
 
@@ -53,6 +54,10 @@ const validated: Native = ({ self, args: [data = unknown] }) => {
   if (one.is === 'input') one.input.typed ??= typeOf(type)
   return { is: 'instance', typed: typeOf(type) }
 }
+
+/** `User.model_validate_json(await request.body())` */
+const validatedText: Native = (call) =>
+  validated({ ...call, args: [readAsJson(call.args[0], call.tracer.contract) ?? unknown] })
 
 /** `user.model_dump(exclude={'password'})` */
 const dumped: Native = ({ self = unknown, named, tracer }) => {
@@ -177,6 +182,7 @@ export const pythonPydantic: Knowledge = {
   calls: {
     ...methodsOf(['pydantic.BaseModel', 'sqlmodel.SQLModel'], {
       ...each('model_validate parse_obj model_construct', validated),
+      ...each('model_validate_json parse_raw', validatedText),
       ...each('model_dump dict', dumped),
     }),
     ...each('pydantic.conlist pydantic.conset', listOfSome),

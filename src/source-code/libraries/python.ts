@@ -52,6 +52,7 @@ import {
 import { allWritten, askedIn, sentFor, withoutSecrets, withSent } from '../types/given'
 import { isEmpty } from '../types/left-open'
 import { orNull, schemasOf } from '../types/schemas'
+import { readAsJson } from './python-bodies'
 import { withHooks } from './python-marshmallow'
 import { methodCalls } from './python-methods'
 import { documentedField } from './python-spectacular'
@@ -405,6 +406,25 @@ function shownWhole(tracer: Tracing, model: Value, name: string): JsonObject | u
   return Shape.in(made)?.schema.type === 'array' ? { 'x-discovery-incomplete': ['type'] } : undefined
 }
 
+/** `owner_id = PrimaryKeyRelatedField(source='owner')`; what a method computes is of no column. */
+function columnOf(field: Expression | undefined): string | undefined {
+  if (field?.is !== 'call') return undefined
+  if (/"(?:SerializerMethodField|Method|Function)"/.test(JSON.stringify(field.to))) return ''
+  const said = plain(namedArgument(field.args, 'source') ?? namedArgument(field.args, 'attribute'))
+  return said === undefined || said === null ? undefined : `${said}`
+}
+
+const mayBeNothing = ({ type, anyOf }: JsonObject): boolean =>
+  listOf(type).includes('null') || listOf(anyOf).some((one) => recordOf(one).type === 'null')
+
+/** A column without a value is written as null, whatever the field takes from a request. */
+const writtenOrNull = (schema: JsonObject): JsonObject =>
+  schema.writeOnly
+    ? schema
+    : schema.readOnly
+      ? { ...orNull(schema), readOnly: true }
+      : withSent(orNull(schema), sentFor(schema))
+
 /** `class Meta: model = User; fields = ['id', 'name']` */
 export const modelSerializer: Derived = (type, own, tracer) => {
   const meta = type.code.inner.find(({ name }) => name === 'Meta')
@@ -484,8 +504,10 @@ export const modelSerializer: Derived = (type, own, tracer) => {
           (other && { ...recordOf(other), readOnly: true }) ??
           declared[name],
       )
-      const { required: _, ...said } = Object.hasOwn(declared, name) ? {} : extraFor(name)
-      return [[name, { ...schema, ...said, ...(readOnly.includes(name) && { readOnly: true }) }]]
+      const { required: _, ...said } = isDeclared ? {} : extraFor(name)
+      const shown = { ...schema, ...said, ...(readOnly.includes(name) && { readOnly: true }) }
+      const isNullable = isDeclared && mayBeNothing(recordOf(all[columnOf(fieldNamed(name)) ?? name]))
+      return [[name, isNullable ? writtenOrNull(shown) : shown]]
     }),
   )
   const needed = new Set([
@@ -880,6 +902,8 @@ export const pythonLibrary: Knowledge = {
       [madeSchema, 'marshmallow.Schema', 'flask_marshmallow.Marshmallow().Schema', ...autoSchemas],
       {
         load: loaded,
+        loads: (call) =>
+          loaded({ ...call, args: [readAsJson(call.args[0], call.tracer.contract) ?? unknown] }),
         // What it returns are messages, by the names of fields.
         validate: (call) => {
           loaded(call)

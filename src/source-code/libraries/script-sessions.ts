@@ -118,6 +118,12 @@ export function takePassword(contract: Contract, fields: readonly string[]): voi
   }
 }
 
+const takePasswords: Native = ({ tracer, data }) => {
+  for (const name of data as (string | undefined)[])
+    if (name) takePassword(tracer.contract, strategyCalled(tracer, name)?.fields ?? [])
+  return unknown
+}
+
 /** What a strategy asks for; `password` where people come to sign in, with that or from elsewhere. */
 export function strategyNamed(tracer: Tracing, name: string): readonly SignIn[] | 'password' {
   const own = strategyCalled(tracer, name)
@@ -203,14 +209,14 @@ export const sessionLibrary: Knowledge = {
     // It only reads a session.
     ...each('passport.session passport.default.session koa-passport.session', (({ args }) =>
       outside('passport.session', { data: args })) as Native),
-    'passport.decided': () => unknown,
-    [providerSignIn]: ({ tracer, data }) => {
+    'passport.decided': takePasswords,
+    [providerSignIn]: (call) => {
+      const { tracer, data } = call
       // `passport.authenticate('github')` sends people there.
       const ways = data as string[]
       if (ways.includes(redirecting) || !ways.some((one) => byPassword.test(one)))
         tracer.contract.reply({ status: '302' })
-      for (const way of ways) takePassword(tracer.contract, strategyCalled(tracer, way)?.fields ?? [])
-      return unknown
+      return takePasswords(call)
     },
     [namedStrategies]: ({ tracer, data }) => {
       for (const name of data as (string | undefined)[]) {
@@ -236,7 +242,7 @@ export const sessionLibrary: Knowledge = {
           [{ is: 'constant', value: null, isSure: true }, personAsked(tracer) ?? unknown, unknown],
           module,
         )
-        return outside('passport.decided')
+        return outside('passport.decided', { data: strategies })
       }
       // Which it is may be said later.
       if (isKnown || !strategies.every((one) => one && comesFirst.test(one)))

@@ -97,13 +97,12 @@ const isOption = new RegExp(`${beside.source}|^(?:relations|select|join|loadRela
 const withRow = (found: Value, row: Row | undefined, mayBeNone = false): Value =>
   found.is === 'instance' ? { ...found, ...(row && { row }), ...(mayBeNone && { mayBeNone }) } : found
 
-/** `users.findOne({ where, relations })`, `users.findOneBy(where)`, and in older versions `users.findOne(id, options)` */
+/** `users.findOne({ where, relations })`, `users.findOneBy(where)`, and in older versions `users.findOne(where, options)` */
 const asking =
   (entityOf: (call: Call) => Value, name: string) =>
   (call: Call): Value => {
     const [first, second] = call.args
-    const isById = oneOf(first).is !== 'object' && second !== undefined
-    const row = /By/.test(name) ? bare : rowFor(isById ? second : first)
+    const row = /By/.test(name) ? bare : rowFor(second ?? first)
     const mayBeNone = /^findOne(?:By)?$/.test(name) && call.args.some((one) => holdsPart(one))
     return withRow(entityOf(call), row, mayBeNone)
   }

@@ -2,6 +2,7 @@ import { isRecord } from '../../base/record'
 import { type FunctionCode, named, type Parameter, returnedIn, type Type, type TypeCode } from '../code'
 import type { LanguageId } from '../languages/languages'
 import { isHarmless } from '../sign-in/names'
+import { mayGiveNothing } from './ends-in-nothing'
 import type { Following, Frame } from './following'
 import { Habitual } from './habitual'
 import type { Meaning } from './meanings'
@@ -10,6 +11,7 @@ import type { Call, Native } from './natives'
 import { overloadFor, refuses } from './overloads'
 import { isPartlyKnown, partlyKnown, withUsual } from './partly-known'
 import { Results } from './results'
+import { asksInSql, asRows } from './rows'
 import { storedIn } from './stored'
 import { withTold } from './told'
 import { isVague } from './vague'
@@ -298,15 +300,21 @@ export class Calls {
     return undefined
   }
 
+  /** How many calls have answered so far. */
+  #answers = 0
+
   native(path: string, call: Call): Value | undefined {
     const native = this.natives.get(path)
     if (!native) return undefined
     const { contract } = this.tracer
     const { replies, status } = contract
-    const before = replies.length
+    const [before, answers] = [replies.length, this.#answers]
     const value = native(call) ?? unknown
-    const isAnswer = replies.length > before || contract.status !== status
-    if (isAnswer && this.tracer.isCertain) contract.isAnswered = true
+    // `next.ServeHTTP(w, r)`: what is called within may answer in a branch.
+    const isAnswer = (replies.length > before || contract.status !== status) && answers === this.#answers
+    if (!isAnswer) return value
+    this.#answers++
+    if (this.tracer.isCertain) contract.isAnswered = true
     return value
   }
 
@@ -358,7 +366,8 @@ export class Calls {
         if (isScript && to && runsAtOnce.test(to.path)) found = given
       }
       // `service.New(out, fx.Options(…))`: what a package makes of things of another one is known by those.
-      if (one.is === 'outside' && one.data) this.native(`${one.path}.handed`, { ...call, self: one })
+      if (one.is === 'outside' && one.data)
+        this.native(`${one.path}.handed`, { ...call, self: one, data: to?.path })
       // `install(new ServletModule() { … })`
       const own = one.is === 'object' && call.module.language === 'java' && this.tracer.isStarting
       for (const method of own ? one.members.values() : [])
@@ -393,10 +402,9 @@ export class Calls {
       call.args.some((one) => one.is === 'input' && one.input.isAbsent)
     // `app.MapGet("/cars", all).RequireSso()`: a framework's own thing, and a method that isn't known.
     const self = to?.self?.is === 'outside' ? to.self : undefined
-    const named = { ...call, data: lastOf(to?.path ?? '') }
     const other = self
-      ? this.native(`${self.path}.*`, named)
-      : to?.self && this.members.anyMethod(to.self)?.({ ...named, self: to.self })
+      ? this.native(`${self.path}.*`, { ...call, data: lastOf(to!.path) })
+      : to?.self && this.members.anyMethod(to.self)?.({ ...call, data: lastOf(to.path), self: to.self })
     if (other) return other
     if (self?.data !== undefined && givesItself[call.module.language]?.test(lastOf(to!.path))) return self
     if (found) return found
@@ -564,9 +572,8 @@ export class Calls {
     const scope = new Scope(to.scope.module, to.scope, self, bound)
     if (code.receiver?.name && self) scope.names.set(code.receiver.name, self)
     const open = (code.types ?? []).filter((name) => !bound?.has(name))
-    const names = new Set(code.parameters.map(({ name }) => name))
     code.parameters.forEach((parameter, index) => {
-      this.#parameter(parameter, index, call, scope, open, names)
+      this.#parameter(parameter, index, call, scope, open, code.parameters)
     })
     const frame: Frame = { returned: [], given: [], fields: new Map() }
     this.followed.add(code)
@@ -628,9 +635,19 @@ export class Calls {
       !isTold &&
       !saysOnlyObject(typed.type) &&
       !(isExact && saysPartly(typed.type))
-    const mayBeNull = isTold && code.returns?.is === 'nullable' && !allOf(value).some(isNothing)
+    // `if not found: return None`, or a function that ends after `if found: return found`
+    const isUntold =
+      /^(?:python|php)$/.test(to.scope.module.language) &&
+      !code.returns &&
+      !this.tracer.isStarting &&
+      !this.tracer.contract.isAnonymous &&
+      /^(?:shaped|object|list|text|instance)$/.test(oneOf(value).is) &&
+      mayGiveNothing(code)
+    const mayBeNull =
+      ((isTold && code.returns?.is === 'nullable') || isUntold) && !allOf(value).some(isNothing)
+    const isOfRows = isTyped && asksInSql(to.scope.module, code, this.tracer.program)
     const said = isTyped
-      ? this.tracer.typed(value, typed)
+      ? (isOfRows ? asRows : (one: Value) => one)(this.tracer.typed(value, typed))
       : mayBeNull
         ? { is: 'either' as const, of: [...allOf(value), constant(null)] }
         : value
@@ -786,7 +803,7 @@ export class Calls {
 
   /**
    * @param open type parameters that the call does not set
-   * @param others all that has a name of its own
+   * @param others all that the function takes
    */
   #parameter(
     parameter: Parameter,
@@ -794,12 +811,15 @@ export class Calls {
     call: Call,
     scope: Scope,
     open: readonly string[],
-    others: ReadonlySet<string>,
+    others: readonly Parameter[],
   ): void {
     const { name, to = name, type, value: usual, rest } = parameter
     let value: Value | undefined =
       rest === 'named'
-        ? { ...object([...call.named].filter(([key]) => !others.has(key))), isWhole: true }
+        ? {
+            ...object([...call.named].filter(([key]) => !others.some((one) => one.name === key))),
+            isWhole: true,
+          }
         : rest
           ? {
               is: 'list',
@@ -808,7 +828,7 @@ export class Calls {
             }
           : (call.named.get(name) ?? call.args[index])
     // While a request is answered, an argument that is passed replaces the default, even if its value is unknown.
-    const isHandedOver = value !== undefined && this.tracer.contract.isAnswering
+    const isHandedOver = (value !== undefined || call.hasMore) && this.tracer.contract.isAnswering
     // `respond()`, where it takes `$data = null`: what a call of PHP leaves out surely is that.
     const isDefault = value === undefined && call.scope !== undefined && scope.module.language === 'php'
     if (!isKnown(value) && usual && !isHandedOver) value = this.tracer.evaluate(usual, scope)
@@ -879,13 +899,8 @@ export class Calls {
     const isOfFunctions = code.type?.is === 'function' || module.language === 'go'
     if (code.sort !== 'alias' || !isOfFunctions || value?.is !== 'function') return undefined
     const converted = { ...value }
-    for (const one of this.tracer.names.siblings(module)) {
-      for (const [name, method] of one.methods) {
-        const [owner, own] = name.split('.')
-        if (owner !== code.name || !own) continue
-        this.members.put(converted, own, { is: 'function', code: method, scope: one.scope, self: value })
-      }
-    }
+    for (const method of this.tracer.names.methodsOf(module, code.name))
+      this.members.put(converted, method.code.name, { ...method, self: value })
     return converted
   }
 

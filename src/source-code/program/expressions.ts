@@ -4,6 +4,7 @@ import type { LanguageId } from '../languages/languages'
 import { mergedObject } from './builtins'
 import { Contract, isMethod } from './contract'
 import { notNull, thereAt, where } from './filled'
+import { mayBeOf } from './fitting-type'
 import type { Following, Frame } from './following'
 import { heldBy } from './holding'
 import { putAt } from './last-put'
@@ -208,12 +209,13 @@ export class Expressions {
           isOpen ||= whole.is !== 'list' || whole.open === true
           return /^(?:list|input|shaped)$/.test(whole.is) ? this.tracer.itemsOf(value) : value
         })
-        return list(
+        const made = list(
           items.length === 0 && one.type
             ? this.tracer.itemsOf(this.tracer.instance(typedIn(scope, one.type)))
             : items,
           isOpen || (items.length === 0 && one.type !== undefined),
         )
+        return one.isTuple && made.is === 'list' ? { ...made, isTuple: true } : made
       }
       case 'spread':
         return this.evaluate(one.of, scope)
@@ -274,8 +276,10 @@ export class Expressions {
           (part) => part.is === 'text' && part.isSure && part.text === contract.address,
         )
         if (isAddress && (left ?? right)) contract.addresses.add((left ?? right)!)
+        // `if s.store == nil`: in Go, others may have set that by now.
+        const isField = scope.module.language === 'go' && parts.some((part) => part.is === 'member')
         // `if place is None`, where the value surely is None
-        const areNothing = sides.every((part) => part.is === 'constant' && part.value === null)
+        const areNothing = !isField && sides.every((part) => part.is === 'constant' && part.value === null)
         if (areNothing && sides.some((part) => part.is === 'constant' && part.isSure))
           return decided(!one.not)
         // `if operation.Status == 0`, where that is `http.StatusOK`
@@ -340,6 +344,9 @@ export class Expressions {
       }
       case 'other': {
         const parts = one.parts.map((part) => this.evaluate(part, scope))
+        const { fits } = one
+        if (fits && !mayBeOf(this.tracer, this.evaluate(fits.of, scope), fits.types, scope))
+          return decided(false)
         if (one.gives === 'number') {
           for (const part of parts) if (part.is === 'input') part.input.becomes({ type: 'number' })
         }
@@ -542,6 +549,13 @@ export class Expressions {
   /** One of several values, of which one may be null. */
   #chosen(one: Extract<Expression, { is: 'choice' }>, scope: Scope): Value {
     if (takesFirst(one)) return this.evaluate(one.of[1]!, scope)
+    const listed = listedIn(one)
+    const sent =
+      listed && scope.module.language === 'javascript' ? oneOf(this.evaluate(listed, scope)) : unknown
+    if (sent.is === 'input' && sent.input.isPart) {
+      sent.input.resembles(list([]))
+      return sent
+    }
     const holds = one.when && this.tracer.holds(one.when, scope)
     if (holds !== undefined) return this.evaluate(one.of[holds ? 0 : 1]!, scope)
     const asked = one.when && this.evaluate(one.when, scope)
@@ -865,10 +879,13 @@ export class Expressions {
       module: scope.module,
       line: one.line,
       self,
+      args: given.args,
+      named: given.named,
       types,
+      whole: given.whole,
+      data: undefined,
       // `end(...rest)` has any number of arguments.
-      ...(!one.args.some(({ spread }) => spread) && { scope }),
-      ...given,
+      scope: one.args.some(({ spread }) => spread) ? undefined : scope,
     }
     const found = one.makes && to.is === 'function' ? this.#made(to, call) : this.tracer.invoke(to, call)
     if (to.is !== 'function') this.#lend(one.args, scope)
@@ -929,8 +946,9 @@ export class Expressions {
     given: readonly Argument[],
     scope: Scope,
     isForeign: boolean,
-  ): Pick<Call, 'args' | 'named' | 'whole'> {
+  ): Pick<Call, 'args' | 'named' | 'whole' | 'hasMore'> {
     let whole: Input | undefined
+    let hasMore = false
     const args: Value[] = []
     const named = new Map<string, Value>()
     for (const { name, value, spread } of given) {
@@ -947,6 +965,7 @@ export class Expressions {
         else if (one.is === 'input') whole = one.input
         // `router.get('/users', ...handlers)`: there is at least one handler, though their number is unknown.
         else if (scope.module.language === 'javascript') args.push(found)
+        else hasMore = scope.module.language === 'python'
       } else args.push(found)
     }
     // `register(router, settings.BaseURL)`: an unknown text is passed on as a placeholder with the name of the setting.
@@ -955,7 +974,7 @@ export class Expressions {
         if (value.is === 'member' && isSomeText(args[index]!)) args[index] = text(hole(value.name))
       })
     }
-    return { args, named, ...(whole && { whole }) }
+    return { args, named, ...(whole && { whole }), ...(hasMore && { hasMore }) }
   }
 }
 
@@ -1072,4 +1091,14 @@ function takesFirst({ when, of: [first, other] }: Extract<Expression, { is: 'cho
   const isFirst =
     asks && first?.is === 'item' && first.at.is === 'constant' && /^(?:name|member)$/.test(first.of.is)
   return isFirst && JSON.stringify(first.of) === JSON.stringify(other)
+}
+
+/** `Array.isArray(ids) ? ids : [ids]`, `typeof ids === 'object' ? ids : [ids]`: a list, of which one alone may be sent. */
+function listedIn({
+  when,
+  of: [first, other],
+}: Extract<Expression, { is: 'choice' }>): Expression | undefined {
+  const [one, another] = other?.is === 'list' ? other.items : []
+  const isSame = when && first && one && !another && JSON.stringify(first) === JSON.stringify(one)
+  return isSame ? first : undefined
 }

@@ -55,7 +55,14 @@ export class Members {
     private readonly tracer: Tracing,
     private readonly calls: ReadonlyMap<string, Native>,
     private readonly properties: ReadonlyMap<string, Property>,
-  ) {}
+  ) {
+    this.#forAll = new Map(
+      [...properties].flatMap(([name, one]) => (name.endsWith('.*') ? [[name.slice(0, -2), one]] : [])),
+    )
+  }
+
+  /** What holds for any member of a type of a package, by its name. */
+  readonly #forAll: ReadonlyMap<string, Property>
 
   /** A member of a value, as `value.name` means it. */
   of(value: Value, name: string, module: Module, isCalled = false): Value {
@@ -190,6 +197,11 @@ export class Members {
   #ofInput(input: Input, name: string, module: Module, isCalled: boolean): Value {
     const written = input.written.get(name)
     if (written && !isCalled) return written
+    // `request.params.shopId` at `/cars/:id`: one handler may answer several addresses.
+    const { path, variables } = this.tracer.contract
+    const isAdded =
+      input === path && module.language === 'javascript' && /^[a-z_]\w*$/i.test(name) && !isCalled
+    if (isAdded && variables.length > 0 && !variables.some((one) => isVariable(one, name))) return unset
     const self: Value = { is: 'input', input }
     const typed = input.typed && this.own(this.tracer.instance(input.typed), name, module)
     if (typed && (isCalled ? typed.is === 'function' : isKnown(typed))) {
@@ -258,8 +270,7 @@ export class Members {
       case 'outside': {
         // Some types of packages have a rule for any property.
         const path = `${value.path}.${name}`
-        const property =
-          this.properties.get(path) ?? (isCalled ? undefined : this.properties.get(`${value.path}.*`))
+        const property = this.properties.get(path) ?? (isCalled ? undefined : this.#forAll.get(value.path))
         const isCount = name === 'length' && module.language === 'javascript' && value.path.endsWith('()')
         const isWord = /^(?:message|stack)$/.test(name) && module.language === 'javascript'
         return (
@@ -642,6 +653,8 @@ export class Members {
     }
     const given = this.tracer.given(field.marks, module, field.type) ?? this.#usual(field, self, module)
     if (given) return given
+    const column = this.#column(field, self, module)
+    if (column) return column
     if (field.type) {
       const typed = this.tracer.instance({ type: field.type, module, bound })
       if (typed.is === 'outside') {
@@ -655,6 +668,17 @@ export class Members {
     const kept = this.#functions.get(field)
     if (kept && kept.size <= mostKept) return eitherOf([...kept.values()])
     return field.value ? evaluate(field.value) : unknown
+  }
+
+  /** `@Column({ type: 'bigint', nullable: true }) size: number` says more than the type of the field. */
+  #column({ marks, type, name }: Field, self: Value, { language }: Module): Value | undefined {
+    const isPlain = type?.is === 'named' && /^(?:string|number|boolean|Date)$/.test(type.name)
+    const isColumn = isPlain && language === 'javascript' && marks.some((one) => one.name.endsWith('Column'))
+    if (!isColumn || self.is !== 'instance' || this.tracer.contract.isAnonymous) return undefined
+    const all = components.in(this.tracer)
+    const whole = all?.resolved(all.ofType(self.typed))
+    const { description: _, ...schema } = recordOf(recordOf(whole?.properties)[name])
+    return schema.type === undefined ? undefined : shaped(schema)
   }
 
   /** Reading a member twice gives the same object of a package: so a router gets all of its routes. */
@@ -706,6 +730,10 @@ export class Members {
     return undefined
   }
 }
+
+/** One that stands in an address twice has another name there; that of the rest of it, programs don't use. */
+const isVariable = (one: string, name: string): boolean =>
+  one === name || one.replace(/\d+$/, '') === name || /^(?:any|rest|path)\d*$/.test(one)
 
 /** All that such a value has is known: a row of a store, or a text. */
 const isWhole = (schema: JsonObject): boolean =>

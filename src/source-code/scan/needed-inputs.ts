@@ -146,6 +146,7 @@ const isFailed = ({ how, status, value }: Outcome): boolean =>
 
 const saysWhether = /^(?:success|ok|is_?ok)$/i
 const saysHow = /^(?:status|result)$/i
+const saysError = /^err(?:or)?$/i
 const saysCode = /^(?:(?:result|res(?:p(?:onse)?)?|rsp|ret(?:urn)?|status|err(?:or)?|biz)_?)?code$|^err_?no$/i
 
 /** `{ success: false, message: 'Which?' }`, whatever the status */
@@ -156,6 +157,8 @@ function saysFailure(value: Thing | undefined): boolean {
     if (one.is !== 'plain') return false
     if (saysWhether.test(name)) return one.value === false
     if (saysHow.test(name)) return /^(?:error|fail\w*)$/i.test(String(one.value))
+    // `{ error: 'Which?' }`, where others have `{ error: null }`
+    if (saysError.test(name)) return one.value === true || (typeof one.value === 'string' && one.value !== '')
     return saysCode.test(name) && !/^(?:0|200|undefined|null)$/.test(String(one.value))
   })
 }

@@ -79,13 +79,19 @@ export function omits(source: string): Habits['omits'] {
   return isNull.test(source) ? 'null' : undefined
 }
 
-/** `[JsonProperty(NullValueHandling = NullValueHandling.Ignore)]` */
-function omitsByMark(mark: Mark | undefined): Habits['omits'] {
-  const ignores = (name: string) => {
-    const said = mark && namedArgument(mark.args, name)
+/**
+ * `[JsonProperty(NullValueHandling = NullValueHandling.Ignore)]`, or the same for all properties of a type:
+ * `[JsonObject(ItemNullValueHandling = NullValueHandling.Ignore)]`
+ */
+function omitsByMark({ marks }: Field): Habits['omits'] {
+  const ignores = (mark: string, name: string) => {
+    const said = namedArgument(markOf({ marks }, mark)?.args ?? [], name)
     return said?.is === 'member' && said.name.startsWith('Ignore')
   }
-  return ignores('DefaultValueHandling') ? 'usual' : ignores('NullValueHandling') ? 'null' : undefined
+  if (ignores('JsonProperty', 'DefaultValueHandling')) return 'usual'
+  const isNull =
+    ignores('JsonProperty', 'NullValueHandling') || ignores('JsonObject', 'ItemNullValueHandling')
+  return isNull ? 'null' : undefined
 }
 
 /** What a page offers in a list. */
@@ -182,7 +188,10 @@ function fieldsWritten(
     const isShown = field.hidden && field.exported && !field.fixed && (hasAllFields || isNewtonsoft)
     // `public bool ShouldSerializeNote() => IsSold;`
     const asks = methods.some(({ name }) => name === `ShouldSerialize${field.name}`)
-    const marks = isNewtonsoft === false ? field.marks.filter(({ name }) => !isPart.test(name)) : field.marks
+    const marks =
+      isNewtonsoft === false
+        ? field.marks.filter(({ name }) => !isPart.test(name))
+        : [...field.marks, ...(names ? [names] : [])]
     const more = isNewtonsoft && asks ? [...marks, { name: sometimes, args: [], line: 0 }] : marks
     return { ...field, marks: more, ...(isShown && { hidden: false }) }
   })
@@ -264,7 +273,7 @@ export const csharpTypes: TypeRules = {
   property(field) {
     if (field.fixed || field.hidden || isRest(field) || isIgnored(field)) return undefined
     const isAsked = field.marks.some(isNeeded)
-    const omitted = omits(JSON.stringify(field.marks)) ?? omitsByMark(markOf(field, 'JsonProperty'))
+    const omitted = omits(JSON.stringify(field.marks)) ?? omitsByMark(field)
     const called = markOf(field, 'JsonPropertyName', 'JsonProperty')
     return {
       name:

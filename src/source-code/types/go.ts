@@ -125,7 +125,7 @@ function marshalled(value: Value): Value | undefined {
 function marshalledAs(source: string): JsonObject | undefined {
   if (/\bstrconv\.(?:Itoa|(?:Format|Append)(?:Int|Uint))\(|Sprintf\("%d"/.test(source))
     return /`null`|"null"/.test(source) ? orNone(integer) : integer
-  if (/\btime\.Time\(|\.Time\.MarshalJSON\(|RFC3339/.test(source)) return format('date-time')
+  if (/\btime\.Time\(|Time(?:\(\))?\.MarshalJSON\(|RFC3339/.test(source)) return format('date-time')
   return /\bstrconv\.Quote\(|"\\"|`"%|\.String\(\)/.test(source) ? string : undefined
 }
 

@@ -35,6 +35,7 @@ const known: Record<string, (mark: Mark) => JsonObject | undefined> = {
   IsDateString: many(format('date-time')),
   IsISO8601: many(format('date-time')),
   IsInt: many(integer),
+  IsBoolean: many(boolean),
   Min: (mark) => ({ minimum: first(mark) }),
   Max: (mark) => ({ maximum: first(mark) }),
   IsPositive: () => ({ exclusiveMinimum: 0 }),
@@ -123,8 +124,8 @@ export const withOneRow = (field: Field): Field =>
     : field
 
 /** Databases hand these over as texts, so that no digit is lost: `@Column('decimal') price: number` */
-const isExact = /"(?:decimal|numeric|dec|fixed|bigint|int8|money)"/
-const isLong = /"(?:bigint|int8)"/
+const isExact = /"(?:decimal|numeric|dec|fixed|bigint|int8|money)"/i
+const isLong = /"(?:bigint|int8)"/i
 
 function writtenAsText(field: Field, column: Mark | undefined): boolean {
   const said = JSON.stringify(column?.args ?? '')
@@ -195,8 +196,13 @@ export const javascriptTypes: TypeRules = {
     const column = kept?.args.find(({ value }) => value.is === 'object')?.value
     // Queries leave out such a column unless they select it by name.
     if (says(column, 'select', false)) return undefined
+    // `@Column({ type: DataType.STRING, allowNull: true })`
     const isNullable =
-      says(column, 'nullable', true) || kept?.name === 'DeleteDateColumn' || mayFindNone(field, isApart)
+      says(column, 'nullable', true) ||
+      says(column, 'allowNull', true) ||
+      says(said, 'nullable', true) ||
+      kept?.name === 'DeleteDateColumn' ||
+      mayFindNone(field, isApart)
     // `@Column({ type: 'jsonb' }) settings: any`
     const isData = /"(?:simple-)?jsonb?"/.test(JSON.stringify(markOf(field, 'Column')?.args ?? ''))
     // No column keeps it: `@Entity() class Post { isMine: boolean }`
@@ -212,11 +218,12 @@ export const javascriptTypes: TypeRules = {
       !optional &&
       !isConditional(field) &&
       field.marks.some(({ name }) => checks.test(name))
-    // A mapper copies it from a row, where it is null and never missing: `@AutoMap() note?: string`
-    const isCopied = field.optional && markOf(field, 'AutoMap') !== undefined
+    // It is or was a row, where what isn't there is null: `@AutoMap() note?: string`, `@Table() … @Column note?: string`
+    const isOfRow =
+      field.optional && (markOf(field, 'AutoMap') ?? (kept && markOf(owner, 'Table'))) !== undefined
     return {
       name: exposedName(field) ?? field.name,
-      isNullable: isNullable || (isCopied && 'answered'),
+      isNullable: isNullable || (isOfRow && 'answered'),
       ...(isApart && { isRelated: !isApart.args.some(({ value }) => says(value, 'eager', true)) }),
       ...(writtenAsText(field, kept) && {
         instead: withSent(string, number),

@@ -81,6 +81,10 @@ type Known = Map<string, JsonObject | undefined>
 const isCollection = (type: Type) =>
   type.is === 'named' && /(?:List|Set|Collection|Queue|Deque)$/.test(type.name)
 
+/** `type Nothing struct{}` is written as `{}`. */
+const isForNothing = ({ code, module }: Meaning & { is: 'defined' }): boolean =>
+  module.language === 'go' && code.sort === 'class' && code.bases.length + code.fields.length === 0
+
 /** A type that builds on another. */
 interface Below {
   type: Type
@@ -305,6 +309,9 @@ export class Schemas {
         else fields.delete(field.name)
         if (held) required.add(field.name)
       }
+    if (row.isOfStatement)
+      for (const [name, one] of fields)
+        if (!required.has(name) && !isFilledByStore.test(name)) fields.set(name, orNull(recordOf(one)))
     const isChosen = (name: unknown) =>
       !row.columns || row.columns.has(String(name)) || row.related.has(String(name))
     const all = [...fields].filter(([name]) => isChosen(name))
@@ -527,6 +534,7 @@ export class Schemas {
         }),
       ) ??
       this.#oneOfKinds(meaning, depth) ??
+      (isForNothing(meaning) ? { type: 'object', properties: {}, additionalProperties: false } : undefined) ??
       (isChoice ? this.#enum(meaning, depth) : this.#defined(meaning, depth))
     const schema = leftOut.length > 0 ? this.#without(whole, leftOut) : whole
     const both = isChoice ? schema : this.#withSent(schema, meaning, depth)
@@ -851,12 +859,12 @@ export class Schemas {
       if (!property || (property.isRelated && !isFetched(this.tracer, field.name))) continue
       // `name: str = fields.Email()` is checked by what it is set to.
       const checking =
-        language === 'python' && field.value?.is === 'call' ? this.#valueOf(field, at) : undefined
+        language === 'python' && field.value?.is === 'call' ? this.#valueOf(field, at, owner) : undefined
       const isField = checking?.is === 'outside' && checking.path === 'field'
       const isChecked = isField && !isVagueField(checking)
       const typed = isChecked ? undefined : field.type && at(field.type)
       if (typed && this.#isUnseen(typed)) continue
-      const value = typed ? undefined : (checking ?? this.#valueOf(field, at))
+      const value = typed ? undefined : (checking ?? this.#valueOf(field, at, owner))
       const shape = Shape.in(value ?? (isField ? checking : undefined))
       // A field of Python without a type is data only if it says so itself.
       if (language === 'python' && !typed && !shape && !isOwnField(field)) continue
@@ -1028,9 +1036,23 @@ export class Schemas {
     })
   }
 
-  #valueOf(field: Field, at: (type: Type) => Typed): Value | undefined {
+  #valueOf(
+    { value }: Field,
+    at: (type: Type) => Typed,
+    { fields }: Pick<TypeCode, 'fields'>,
+  ): Value | undefined {
     const { module } = at({ is: 'unknown' })
-    return field.value && this.tracer.evaluate(field.value, module.scope)
+    if (!value) return undefined
+    // `KINDS = [('new', 'New')]`, `kind = CharField(choices=KINDS)`
+    const names =
+      value.is === 'call' && module.language === 'python' ? value.args.map((one) => one.value) : []
+    const beside = names.flatMap((one) =>
+      one.is === 'name' ? fields.filter(({ name }) => name === one.name) : [],
+    )
+    const scope = beside.length > 0 ? new Scope(module, module.scope) : module.scope
+    for (const one of beside)
+      if (one.value) scope.names.set(one.name, this.tracer.evaluate(one.value, module.scope))
+    return this.tracer.evaluate(value, scope)
   }
 
   ofValue(value: Value | undefined, depth = 0): JsonObject {
@@ -1163,11 +1185,14 @@ export class Schemas {
         (isEmpty(one) || (/^(?:java|rust)$/.test(module?.language ?? '') && holdsUnknown(one, this)))
       const open = Object.entries(recordOf(said.properties)).filter(([, one]) => isOpen(one))
       const filled = open.flatMap(([name]): [string, JsonObject | undefined][] => {
+        const field = this.#fieldWritten(value.type!, name)
         const member = [...value.members].find(
-          ([key]) => key.toLowerCase() === name.toLowerCase().replaceAll('_', ''),
+          ([key]) => key === field?.name || key.toLowerCase() === name.toLowerCase().replaceAll('_', ''),
         )
         // What a struct of Go was made without is null, or isn't written at all; a package's struct is neither.
-        if (!member && module?.language === 'go' && !value.open && !this.#isOfPackage(value.type!, name))
+        const isOfPackage = () =>
+          this.#isOfPackage({ ...value.type!, type: field?.type ?? { is: 'unknown' } })
+        if (!member && module?.language === 'go' && !value.open && !isOfPackage())
           return [[name, listOf(said.required).includes(name) ? { type: 'null' } : undefined]]
         // Members of an object that were never set are null.
         const hasNulls = module?.language === 'java' || module?.language === 'csharp'
@@ -1240,18 +1265,17 @@ export class Schemas {
     }
   }
 
-  /** `Since clock.Time` */
-  #isOfPackage(typed: Typed, name: string): boolean {
+  /** The field that is written by this name: `Payload any `json:"data"``. */
+  #fieldWritten(typed: Typed, name: string): Field | undefined {
     const fields = fieldsIn(this.tracer.meanings.of(typed)) ?? []
     const rules = typeRules[typed.module.language]
-    const type = fields.find(
-      (one) => rules.property(one, { ...emptyOwner, fields: [...fields] })?.name === name,
-    )?.type
-    return (
-      type?.is === 'named' &&
-      type.name.includes('.') &&
-      this.tracer.meanings.of({ ...typed, type }).is === 'foreign'
-    )
+    return fields.find((one) => rules.property(one, { ...emptyOwner, fields: [...fields] })?.name === name)
+  }
+
+  /** `Since clock.Time` */
+  #isOfPackage(typed: Typed): boolean {
+    const { type } = typed
+    return type.is === 'named' && type.name.includes('.') && this.tracer.meanings.of(typed).is === 'foreign'
   }
 
   /** `{ data: users }` as a `Page<User>`: rows of a store have the columns that were asked for, and not those of a type. */
@@ -1363,6 +1387,9 @@ function nameWritten(
   return spelling !== undefined && name === usual && !isNamed ? respelled(field.name, spelling) : name
 }
 
+/** What a row has from its beginning, though types let it out for those who make one. */
+const isFilledByStore = /^(?:id|(?:created|updated)_?(?:at|on))$/i
+
 const emptyOwner: TypeCode = {
   sort: 'interface',
   name: '',
@@ -1402,8 +1429,11 @@ export function orNull(schema: JsonObject): JsonObject {
   return taken === schema ? nullable(schema) : withSent(nullable(schema), orNull(taken))
 }
 
+const isNull = (one: unknown): boolean => recordOf(one).type === 'null'
+
 function nullable(schema: JsonObject): JsonObject {
-  if (isEmpty(schema) || [schema.type].flat().includes('null')) return schema
+  const isSaid = [schema.type].flat().includes('null') || listOf(schema.anyOf).some(isNull)
+  if (isEmpty(schema) || isSaid) return schema
   if (typeof schema.type === 'string' && !schema.enum) return { ...schema, type: [schema.type, 'null'] }
   return { anyOf: [schema, { type: 'null' }] }
 }
@@ -1447,6 +1477,13 @@ const isMethod = (member: Value): boolean =>
 const isBareInteger = (schema: JsonObject): boolean =>
   schema.type === 'integer' && Object.keys(schema).length === 1
 
+/** A text beside one that may be null */
+const isNarrower = (one: JsonObject, other: JsonObject): boolean =>
+  Array.isArray(other.type) &&
+  other.type.includes(one.type) &&
+  Object.keys(one).length === 1 &&
+  Object.keys(other).length === 1
+
 const isHollowList = ({ type, items }: JsonObject): boolean =>
   type === 'array' && isEmpty(items ?? {}) && !isAnything(recordOf(items))
 
@@ -1488,7 +1525,7 @@ export function anyOf(schemas: readonly JsonObject[]): JsonObject {
   // `return []` beside a list of users is one without any.
   const isMore = schemas.some((one) => one.type === 'array' && !isHollowList(one))
   const telling = schemas.filter((one) => !isEmpty(one) && !(isMore && isHollowList(one)))
-  const unlike = withoutDoubles(telling)
+  const unlike = withoutDoubles(telling).filter((one, _, all) => !all.some((other) => isNarrower(one, other)))
   const different =
     unlike.length > 1 && unlike.length < mostKinds
       ? unlike.filter((one) => !unlike.some((other) => other !== one && isHollower(one, other)))

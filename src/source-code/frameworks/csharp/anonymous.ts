@@ -48,8 +48,11 @@ const natives = (names: string, does: (args: Given) => Thing): Record<string, Th
 
 /** `Headers["X-Key"]`, `Headers.Authorization`, `Headers.TryGetValue("X-Key", out var key)` */
 function valuesOf(way: Way, place: 'header' | 'cookie' | 'query'): Thing {
+  const isOfWhom = (name: string) => place === 'query' && /^user_?(?:id|name)$/i.test(name)
   const find = (name: string | undefined) =>
-    name === undefined || showsWho.test(name) ? way.look(place, name ?? '') : way.read(place, name)
+    name === undefined || (showsWho.test(name) && !isOfWhom(name))
+      ? way.look(place, name ?? '')
+      : way.read(place, name)
   const asked = ([name]: Given) => (isMissing(find(textIn(name))) ? decided(false) : unknown)
   // `Headers.GetToken()` of the program's own, `Headers.TryGetAndReturn("X-Key")` of a package
   const added = (name: string) =>
@@ -143,8 +146,10 @@ function answered(name: string, args: Given): Thing | undefined {
   if (/^(?:StatusCode|Problem)$/.test(name)) return answerOf(statusIn(args.named?.get('statusCode') ?? first))
   if (/^(?:Local)?Redirect/.test(name))
     return answerOf(args.some((one) => leadsToSignIn.test(textIn(one) ?? '')) ? '401' : '302')
-  if (/^(?:View|PartialView|Page|Json|Content|Text|File|PhysicalFile|Stream|Bytes)$/.test(name))
-    return answerOf('200')
+  if (/^(?:View|PartialView|Page|Json|Content|Text|File|PhysicalFile|Stream|Bytes)$/.test(name)) {
+    const said = args.named?.get('statusCode')
+    return answerOf(said ? statusIn(said) : '200')
+  }
   const status = /^[A-Z]/.test(name)
     ? statusNamed(name.replace(/(?:Object)?Result$|At(?:Action|Route)$/, ''))
     : undefined

@@ -34,8 +34,6 @@ export const conventionsOf = once(
   (): Conventions => ({ prefix: '', tokens: new Map(), written: (name) => name }),
 )
 
-/** `UserRoles` becomes `user-roles`, as in the documentation of the framework. */
-
 /** `new RoutePrefixConvention(new RouteAttribute("api/v1"))`, or one that is given the text alone. */
 function prefixIn(tracer: Tracing, value: Value, depth = 0): string | undefined {
   const one = oneOf(value)
@@ -101,7 +99,10 @@ const add = ({ tracer, args }: Call): Value => {
 }
 
 export const conventions: Knowledge['calls'] = {
-  ...each('any.AddControllers any.AddControllersWithViews any.AddMvc any.AddMvcCore', options('MvcOptions')),
+  ...each(
+    'any.AddControllers any.AddControllersWithViews any.AddMvc any.AddMvcCore any.AddMvcOptions',
+    options('MvcOptions'),
+  ),
   ...each('MvcOptions.Conventions.Add MvcOptions.Conventions.Insert', add),
   'any.AddRouting': options('RouteOptions'),
   // `services.Configure<RouteOptions>(options => …)`

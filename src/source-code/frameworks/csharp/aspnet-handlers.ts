@@ -3,6 +3,7 @@ import { type FunctionCode, returnedIn, type Type } from '../../code'
 import { noteHandedOn, noteOwnChecks } from '../../libraries/csharp-validation'
 import { givesNothing } from '../../program/calls'
 import type { Contract, Reply } from '../../program/contract'
+import type { Meaning } from '../../program/meanings'
 import type { Tracing } from '../../program/natives'
 import { Noted } from '../../program/once'
 import { isVague } from '../../program/vague'
@@ -83,8 +84,8 @@ export function readHandler(reading: Reading, handler: Located<'function'>, sent
     noteHandedOn(tracer, handler, read)
   }
   noteHandler(reading, handler)
-  const isEmptied = (sent === 'form' || sent === 'body') && !writesNull(tracer)
-  noteAnswers(reading, handler, value, said, isEmptied)
+  const emptied = sent === undefined ? 'empty' : sent !== 'either' && !writesNull(tracer) && 'gone'
+  noteAnswers(reading, handler, value, said, emptied)
   noteDocumented(contract, schemasOf(tracer), unsaid)
 }
 
@@ -107,14 +108,14 @@ function executed(tracer: Tracing, value: Value, module: Module): Value {
 
 /**
  * @param said the statuses of which an attribute says all
- * @param isEmptied what controllers answer null with: nothing, and 204
+ * @param emptied what a null is answered with: nothing, for which controllers have a status of its own
  */
 function noteAnswers(
   { tracer, contract }: Reading,
   { code, scope: { module }, bound }: Located<'function'>,
   value: Value,
   said: ReadonlySet<string>,
-  isEmptied: boolean,
+  emptied: 'empty' | 'gone' | false,
 ): void {
   // Errors are answers where the program has something that makes them so.
   if (answersErrors.in(tracer)) replyToErrors({ tracer, contract })
@@ -152,8 +153,8 @@ function noteAnswers(
     const isGood = status.startsWith('2')
     if (isGood) isAnswered = true
     // `Ok(null)`, `Created("", null)`
-    const isLeftOut = isEmptied && body !== undefined && isNull(body)
-    if (isLeftOut) add(status === '200' ? '204' : status, {})
+    const isLeftOut = emptied && body !== undefined && isNull(body)
+    if (isLeftOut) add(status === '200' && emptied === 'gone' ? '204' : status, {})
     else
       add(
         status,
@@ -202,7 +203,7 @@ function noteAnswers(
   if (isNothing) add(usual, {})
   else if (typed) {
     const { type } = typed
-    const whole = isEmptied && type.is === 'nullable' ? type.of : type
+    const whole = emptied === 'gone' && type.is === 'nullable' ? type.of : type
     const isText = whole.is === 'named' && whole.name === 'string'
     const isFile = schemasOf(tracer).ofType({ ...typed, type: whole }).format === binary.format
     const mediaType = isText ? 'text/plain' : isFile ? 'application/octet-stream' : 'application/json'
@@ -213,11 +214,38 @@ function noteAnswers(
 
 const isNull = (one: Value) => one.is === 'constant' && one.value === null
 
+type Defined = Meaning & { is: 'defined' }
+
+const buildsOn = (tracer: Tracing, one: Defined, other: Defined, depth = 0): boolean =>
+  one.code === other.code ||
+  (depth < 10 &&
+    tracer.meanings.bases(one).some((type) => {
+      const above = tracer.meanings.of(type)
+      return above.is === 'defined' && buildsOn(tracer, above, other, depth + 1)
+    }))
+
+/** `Task<ActionResult<Order>>` doesn't keep a handler from `Ok(car)`. */
+function isOfAnotherClass(tracer: Tracing, typed: Typed, value: Value): boolean {
+  const said = tracer.meanings.of(typed)
+  const given = allOf(value).map((one) => {
+    const type = one.is === 'object' ? one.type : one.is === 'instance' ? one.typed : undefined
+    return type && tracer.meanings.of(type)
+  })
+  const isClass = (one: Meaning | undefined): one is Defined =>
+    one?.is === 'defined' && one.code.sort === 'class'
+  return (
+    isClass(said) &&
+    given.length > 0 &&
+    given.every((one) => isClass(one) && !buildsOn(tracer, one, said) && !buildsOn(tracer, said, one))
+  )
+}
+
 /** `ActionResult<Car>` also allows a list, `Accepted(cars)`, a file, or no more than a key: `Created(path, car.Id)`. */
 function isOther(tracer: Tracing, typed: Typed, { status, value }: Result): boolean {
   const schemas = schemasOf(tracer)
   const said = schemas.ofType(typed)
   if (said.$ref === undefined || value === undefined) return false
+  if (isOfAnotherClass(tracer, typed, value)) return true
   const given = schemas.ofValue(value)
   const isKey = status === '201' && /^(?:string|integer)$/.test(`${given.type}`)
   const isFile = given.format === binary.format

@@ -94,6 +94,7 @@ export const wholeRequests: { calls: NonNullable<Knowledge['calls']>; members: R
     }),
     ...methodsOf<Property>([request], {
       HttpContext: () => outside('HttpContext'),
+      Method: (_, { contract }) => contract.methodAsked,
       Query: (_, { contract }) => input(contract.query),
       Headers: (_, { contract }) => headers(contract),
       Form: (_, { contract }) => form(contract),

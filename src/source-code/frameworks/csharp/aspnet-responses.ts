@@ -31,8 +31,9 @@ export const usualStatus = (contract: Contract): string => sure.get(contract) ??
 /** On some way: what is given back on the others has the usual status. */
 const setStatus: Native = ({ tracer: { contract, isCertain }, args }) => {
   const status = statusOf(args[0])
+  // `response.StatusCode = (int)result.Status`: only the running program knows.
+  statuses.set(contract, status ?? 'default')
   if (!status) return undefined
-  statuses.set(contract, status)
   if (isCertain && status < '400') sure.set(contract, status)
   if (status >= '400') contract.replies.push({ status })
   return undefined
@@ -43,7 +44,7 @@ const write =
   (call) => {
     const { contract } = call.tracer
     const status = statusBefore(call.tracer, call) ?? '200'
-    if (status >= '400') return unknown
+    if (/^[45]/.test(status)) return unknown
     written.add(contract)
     // `response.WriteAsync(JsonSerializer.Serialize(car))`
     const held = usual && !usual.isFile ? jsonIn(call.tracer, call.args[0]) : undefined

@@ -1,8 +1,8 @@
 import type { JsonObject } from '../../../base/record'
 import type { Call, Native, Property } from '../../program/natives'
-import { isTrue, outside, plainTextOf, unknown, type Value } from '../../program/values'
+import { eitherOf, isTrue, outside, plainTextOf, unknown, type Value } from '../../program/values'
 import { binary, each } from '../../types/basics'
-import { statusOf } from '../status'
+import { statusesOf, statusOf } from '../status'
 import { jsonIn } from './aspnet-json'
 
 // What handlers of ASP.NET give back to say more than a value: `Ok(car)`, `Results.NotFound()`, `new StatusCodeResult(410)`.
@@ -16,6 +16,13 @@ export interface Result {
 export const resultIn = (value: Value): Result | undefined =>
   value.is === 'outside' && value.path === 'result' ? (value.data as Result) : undefined
 const result = (data: Result): Value => outside('result', { data })
+
+/** `StatusCode(isNew ? 201 : 200, car)` answers with either; a status that only the running program knows may be any. */
+function resultWith(said: Value | undefined, data: Omit<Result, 'status'>): Value {
+  const known = statusesOf(said)
+  const statuses = known.length > 0 ? known : [said ? 'default' : '200']
+  return eitherOf(statuses.map((status) => result({ status, ...data })))
+}
 
 export const statuses: Record<string, string> = {
   Ok: '200',
@@ -109,16 +116,14 @@ const texted =
   (call) => {
     const mediaType = plainTextOf(said(call, 'contentType') ?? call.args[1]) ?? usual
     const held = /json/.test(mediaType) && jsonIn(call.tracer, said(call, 'content') ?? call.args[0])
-    return result({
-      status: statusOf(said(call, 'statusCode')) ?? '200',
+    return resultWith(said(call, 'statusCode'), {
       value: held || { is: 'shaped', schema: { type: 'string' } },
       mediaType,
     })
   }
 
 const whole: Native = (call) =>
-  result({
-    status: statusOf(said(call, 'statusCode')) ?? '200',
+  resultWith(said(call, 'statusCode'), {
     value: said(call, 'value') ?? call.args[0] ?? unknown,
     mediaType: 'application/json',
   })
@@ -128,10 +133,7 @@ const nothing: Native = () => result({ status: '200' })
 export const results: Record<string, Native> = {
   ...Object.fromEntries(Object.entries(statuses).map(([name, status]) => [name, resultOf(name, status)])),
   StatusCode: ({ args }) =>
-    result({
-      status: statusOf(args[0]) ?? '200',
-      ...(args[1] && { value: args[1], mediaType: 'application/json' }),
-    }),
+    resultWith(args[0] ?? unknown, args[1] ? { value: args[1], mediaType: 'application/json' } : {}),
   Json: whole,
   ...each('Text Content', texted('text/plain')),
   ServerSentEvents: ({ args }) =>

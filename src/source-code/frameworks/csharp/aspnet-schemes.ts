@@ -430,7 +430,8 @@ export function waysOf(
   const [described, ...more] =
     first(around, (one) => (one.described.length > 0 ? one.described : undefined)) ?? []
   const isOpen = said.length === 0 ? !areFollowed(true) : areFollowed(false)
-  const isDescribed = isOpen && by !== undefined && by.name !== 'cookieAuth'
+  // Of a scheme that a package brings, the description is all that tells.
+  const isDescribed = !by || (isOpen && by.name !== 'cookieAuth')
   if (described && isDescribed) return { by: described, or: more }
   return by ? { by, or } : {}
 }

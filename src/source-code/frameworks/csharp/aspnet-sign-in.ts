@@ -1,9 +1,12 @@
 import type { Mark } from '../../code'
 import type { Guard } from '../../program/contract'
-import { methodsOf, type Native, type Property } from '../../program/natives'
-import { isTrue, type Located, oneOf, outside } from '../../program/values'
+import { isInReach } from '../../program/links/csharp'
+import { methodsOf, type Native, type Property, type Tracing } from '../../program/natives'
+import { once } from '../../program/once'
+import { isTrue, type Located, type Module, oneOf, outside } from '../../program/values'
 import { signsInThere } from '../../sign-in/names'
 import { signInIn } from '../../sign-in/sign-ins'
+import { isTestFile } from '../../test-files'
 import { each } from '../../types/basics'
 import type { Reading } from '../routes'
 import { filterGuard, handlerGuard, noteAnswering } from './anonymous'
@@ -31,6 +34,26 @@ interface Said {
   isUnread?: true
 }
 const said = new OfProgram((): Said => ({ ofControllers: [], ofMapped: [], filters: [] }))
+
+const closesAll =
+  /^(?![ \t]*(?:\/\/|\*)).*(?:\bnew\s+AuthorizeFilter\(|\bAdd<AuthorizeFilter>|\b(FallbackPolicy)(?:\s*=(?!\s*null)|\())/m
+
+/** The files that close all which says nothing itself; one that was never followed may do so, too. */
+const closing = once(({ program }: Tracing) =>
+  program.paths.flatMap((path) => {
+    if (!path.endsWith('.cs') || isTestFile(path)) return []
+    const [found, ofEndpoints] = closesAll.exec(program.excerpt(path, 1, Number.POSITIVE_INFINITY)) ?? []
+    return found === undefined ? [] : { path, isForEndpoints: ofEndpoints !== undefined }
+  }),
+)
+const followed = once((): Set<string> => new Set())
+const mayBeClosed = (tracer: Tracing, { path }: Module, isFiltered: boolean): boolean =>
+  closing(tracer).some(
+    (one) =>
+      (isFiltered || one.isForEndpoints) &&
+      !followed(tracer).has(one.path) &&
+      isInReach(tracer.program, path, one.path),
+  )
 
 /** `UseMiddleware<TokenReader>()` may refuse requests, and tells how people sign in. */
 export const lookAtMiddleware = (call: Parameters<Native>[0]): void => {
@@ -69,8 +92,11 @@ export function noteSignIn(
   const how = () => waysOf(tracer, route.module, asked)
   const rule = (): Guard => {
     if (isOpen || isForAll(tracer, route.module, asked)) return { does: 'passes' }
-    if (asked.length === 0)
-      return { does: isMapped && around.some((one) => one.isUnread) ? 'unknown' : 'passes' }
+    if (asked.length === 0) {
+      const isUnclear =
+        (isMapped && around.some((one) => one.isUnread)) || mayBeClosed(tracer, route.module, isFiltered)
+      return { does: isUnclear ? 'unknown' : 'passes' }
+    }
     return isLenient(reading) ? { does: 'unknown' } : { does: 'asks', ...how() }
   }
   const usual = rule()
@@ -86,8 +112,12 @@ export function noteSignIn(
 }
 
 /** What a filter of the program's own does: it asks all, whatever is allowed, unless it looks for that itself. */
-function guardOf(reading: Reading, { runs, source, isForAll }: Filter, marks: ReadonlySet<string>): Guard {
-  if (!runs) return { does: 'passes' }
+function guardOf(
+  reading: Reading,
+  { runs, source, isForAll, isOptional }: Filter,
+  marks: ReadonlySet<string>,
+): Guard {
+  if (!runs || (isOptional && marks.has('AllowAnonymous'))) return { does: 'passes' }
   // Refusing requests is all that an authorization filter is for, whatever it answers then.
   const mayRefuse = /^OnAuthorization/.test(runs.code.name) || /Unauthorized|Forbid|\b40[13]\b/.test(source)
   if (!mayRefuse) return { does: 'passes' }
@@ -166,6 +196,7 @@ const says =
 
 /** A policy for all that says nothing itself; `null` takes it back. */
 const fallBack = says((one, call) => {
+  followed(call.tracer).add(call.module.path)
   const given = oneOf(call.args.at(-1))
   if (given.is === 'constant' && given.value === null) delete one.fallback
   else one.fallback = { ...bare, policy: policyIn(call, given) }
@@ -182,13 +213,15 @@ const addFilter: Native = (call) => {
   const name = one.is === 'type' ? one.code.name : type?.type.is === 'named' ? type.type.name : ''
   const now = said.now(tracer)
   // `new AuthorizeFilter(policy)`
-  if (/^AuthorizeFilter\b/.test(one.is === 'outside' ? one.path : '') || name === 'AuthorizeFilter')
+  if (/^AuthorizeFilter\b/.test(one.is === 'outside' ? one.path : '') || name === 'AuthorizeFilter') {
+    followed(tracer).add(module.path)
     now.ofControllers.push({
       ...bare,
       policy: policyIn(call, one.is === 'outside' ? one.args?.[0] : undefined),
     })
+  }
   const own = filterBy(tracer, module, name)
-  if (own) now.filters.push({ ...own, isForAll: true })
+  if (own) now.filters.push({ ...own, isForAll: true, isOptional: !tracer.isCertain })
   noteWrapper(tracer, own)
   return undefined
 }

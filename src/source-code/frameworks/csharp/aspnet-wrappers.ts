@@ -68,7 +68,7 @@ export function noteFormats({ tracer, contract }: Reading, module: Module, marks
   const formatBy = (mark: string) => {
     const { args = [] } = marks.find(({ name }) => name === mark) ?? {}
     const all = args.flatMap(({ value }) => plainTextOf(tracer.evaluate(value, module.scope)) ?? [])
-    return all.includes('application/json')
+    return all.some((one) => /^application\/json\b/.test(one))
       ? undefined
       : all.find((one) => /^application\/(?!.*form)/.test(one))
   }

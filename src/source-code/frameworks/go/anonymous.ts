@@ -1,9 +1,10 @@
-import { type Field, named, type Type } from '../../code'
+import { type Field, named, type Type, type TypeCode } from '../../code'
 import { sessionCookie } from '../../libraries/script-sessions'
 import { fitting } from '../../program/fitting-pattern'
+import { onceIn } from '../../program/names'
 import type { Tracing } from '../../program/natives'
 import { once } from '../../program/once'
-import { oneOf, plainTextOf, type Scope, typedIn } from '../../program/values'
+import { type Located, oneOf, plainTextOf, type Scope, typedIn, type Value } from '../../program/values'
 import { End, Thrown } from '../../sign-in/anonymous/ends'
 import { errorOf } from '../../sign-in/anonymous/foreign'
 import { callText, isAmong } from '../../sign-in/anonymous/texts'
@@ -45,6 +46,7 @@ import {
   showsWho,
   statusIn,
   statusOfError,
+  written,
 } from './anonymous-request'
 import { checkedByTable } from './checked'
 import { meetPackaged } from './packaged-guards'
@@ -81,6 +83,9 @@ const extractor = (way: Way, names: readonly Thing[]): Thing =>
       listOf(...names.slice(0, 1).map((one) => way.look('header', textIn(one) ?? '')), lost),
     ),
   })
+
+/** The fields of what has a type without a name: `var order struct { Number int }`. */
+const shapes = new WeakMap<Thing, readonly Field[]>()
 
 /** Values without names go to the fields in their order. */
 function inOrder(fields: readonly Field[], given: Of<'object'>): Of<'object'> {
@@ -162,7 +167,10 @@ function ofType(way: Way, made: Thing, type: Type, scope: Scope): Thing {
   if (isNone && type.is === 'named' && type.name === 'error') return plain(null)
   if (made.is !== 'object' && !isNone) return made
   const whole: Of<'object'> = made.is === 'object' ? made : objectOf({})
-  if (type.is === 'object') return inOrder(type.fields, whole)
+  if (type.is === 'object') {
+    shapes.set(whole, type.fields)
+    return inOrder(type.fields, whole)
+  }
   if (type.is !== 'named' || isPlain.test(type.name) || whole.type) return made
   if (way.isRequest(whole)) return asOwnContext(way, whole, type, scope) ?? made
   if (type.name === 'request.HeaderExtractor') return extractor(way, [...whole.members.values()])
@@ -184,6 +192,16 @@ function listed(items: readonly Thing[], name: string): Thing | undefined {
 
 const baseName = (type: Type): string => (type.is === 'named' ? type.name.split('.').at(-1)! : '')
 
+/** What a type defines under this name: the same on each execution path. */
+function ownMember({ tracer }: Way, { code, module }: Located<'type'>, name: string): Value {
+  const known = membersByType.get(code) ?? new Map<string, Value>()
+  membersByType.set(code, known)
+  return onceIn(known, name, () =>
+    oneOf(tracer.member(tracer.instance({ type: named(code.name), module }), name, module)),
+  )
+}
+const membersByType = new WeakMap<TypeCode, Map<string, Value>>()
+
 /** Methods, members of embedded structs, and fields that were left out. */
 function ofObject(way: Way, of: Of<'object'>, name: string): Thing | undefined {
   if (!of.type) return of.members.has('0') ? listed([...of.members.values()], name) : undefined
@@ -191,7 +209,7 @@ function ofObject(way: Way, of: Of<'object'>, name: string): Thing | undefined {
   // `type tokenFinder []string` has no fields, but methods.
   const outer = code.sort === 'class' ? undefined : way.tracer.names.methodOf(module, `${code.name}.${name}`)
   if (outer) return { is: 'function', code: outer.code, names: new Names(outer.scope), self: of }
-  const own = oneOf(way.tracer.member(way.tracer.instance({ type: named(code.name), module }), name, module))
+  const own = ownMember(way, of.type, name)
   const isOwn = own.is === 'function' && own.code.receiver?.type === code.name
   if (own.is === 'function' && isOwn)
     return { is: 'function', code: own.code, names: new Names(own.scope), self: of }
@@ -249,15 +267,20 @@ function isAside(way: Way, to: Of<'function'>, args: Given, self: Thing | undefi
   if (body.length <= 1) return false
   // `func isTest() bool`
   if (args.length === 0 && returns?.is === 'named' && returns.name === 'bool' && body.length < 6) return false
-  return !/error|Handler|"function"/i.test(JSON.stringify(returns ?? ''))
+  return !/error|Handler|"function"/i.test(written(returns))
 }
 
 /** What is kept is not what this request has sent, though it may be of the same type. */
 const fromStore = /(?:^|\.)(?:Get|First|Find|Take|Last|One|Select|Load|(?:Struct)?Scan)\w*$/
 
 /** `db.First(&user, token)`: what was empty is read there, or missing where the token is. */
-function fill(way: Way, one: Of<'object'>, lacks: boolean, path: string): void {
-  const { fields } = one.type!.code
+function fill(
+  way: Way,
+  one: Of<'object'>,
+  fields: readonly Field[],
+  { args, path }: Pick<ForeignCall, 'args' | 'path'>,
+): void {
+  const lacks = args.some(isMissing)
   one.reads = (name) =>
     fields.some((field) => field.name === name)
       ? lacks
@@ -296,9 +319,10 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
   if (readsSetting.test(path) && turnsOff.test(textIn(first) ?? '')) return plain(undefined)
   for (const one of path === 'context.WithValue' || toNext.test(path) ? [] : args) {
     if (one.is !== 'object' || way.isRequest(one)) continue
-    if (one.type) fill(way, one, args.some(isMissing), path)
+    const fields = one.type?.code.fields ?? shapes.get(one)
+    if (fields) fill(way, one, fields, { args, path })
     // `var order map[string]any`
-    else if (way.incomplete && decodes.test(path)) one.reads = (name) => way.read('body', name)
+    else if (decodes.test(path)) one.reads = (name) => way.read('body', name)
   }
   // `users.Delete(ctx, session, id)`, where middleware has let strangers in: it may refuse them by what it was given.
   const isOfContext = (one: Thing) => one.is === 'object' && [...kept.values.values()].includes(one)

@@ -73,6 +73,7 @@ export function whoMayCall(reading: Reading, guards: readonly Value[], handler: 
   // A wrong password is refused, too.
   if ((signsInThere.test(path) || comesBefore.test(path)) && ways.some(({ isReached }) => isReached))
     return { does: 'answers' }
+  if (ways.some(({ how, way }) => how === 'answered' && way.isLetIn)) return { does: 'answers' }
   const found = judgeHandler(tracer, goLanguage, ways)
   if (found.does.startsWith('asks')) leaveOutCredentials(contract, ways)
   const isMute = before.some((guard) => isUnread(reading, oneOf(guard)))
@@ -165,7 +166,8 @@ const hasStandIn = (way: Way): boolean =>
     (one) => one.is === 'object' && /session|user|principal|account/i.test(one.type?.code.name ?? ''),
   )
 
-const speaksOfSignIn = /authenticat|credential|password|unauthori[sz]ed/i
+/** `Access-Control-Allow-Credentials` is for other origins. */
+const speaksOfSignIn = /authenticat|(?<!allow-?)credential|password|unauthori[sz]ed/i
 
 /** It refuses some, and speaks of signing in, though we haven't seen what it looks at. */
 function isUnread(reading: Reading, one: Value): boolean {

@@ -9,7 +9,6 @@ import {
   isUndefined,
   itemsOf,
   type Located,
-  list,
   type Module,
   type Outside,
   object,
@@ -18,14 +17,13 @@ import {
   pathIn,
   plainTextOf,
   type Typed,
-  text,
   unknown,
   type Value,
 } from '../../program/values'
 import { foundOut, notePassed, personAsked } from '../../sign-in/anonymous-requests'
 import { binary, each } from '../../types/basics'
 import { asSent } from '../answered-value'
-import { guardOnly } from '../exceptional-guards'
+import { guardOfVariables, guardOnly } from '../exceptional-guards'
 import type { Framework } from '../framework'
 import { handlersIn, sourceOf, wrappedIn } from '../handler-code'
 import { colons } from '../path-styles'
@@ -238,11 +236,7 @@ const param: Native = ({ tracer, self, args: [names, find] }) => {
   if (one.is !== 'function') return self
   // Only middleware for errors has four parameters.
   const before = { ...one, code: { ...one.code, parameters: one.code.parameters.slice(0, 3) } }
-  const places = (names?.is === 'list' ? names.items : allOf(names)).flatMap((name) => {
-    const said = plainTextOf(name)
-    return said ? [text(`{${said}}`)] : []
-  })
-  routerOf({ tracer, self }).add({ is: 'guards', guards: [guardOnly(list(places), before)] })
+  routerOf({ tracer, self }).add({ is: 'guards', guards: [guardOfVariables(names, before)] })
   return self
 }
 

@@ -8,11 +8,13 @@ import {
   outside,
   pathIn,
   plainTextOf,
+  Scope,
   unknown,
   type Value,
 } from '../../program/values'
 import { foundOut, notePassed } from '../../sign-in/anonymous-requests'
 import { binary, each } from '../../types/basics'
+import { guardOfVariables } from '../exceptional-guards'
 import { followHandlers } from '../follow-handlers'
 import type { Framework } from '../framework'
 import { handlersIn } from '../handler-code'
@@ -107,6 +109,19 @@ const setBody: Native = ({ tracer, args }) => {
   return unknown
 }
 
+/** `router.param('car', async (id, ctx, next) => …)`: the variable comes before what all middleware gets. */
+const param: Native = (call) => {
+  const [names, find] = call.args
+  const one = oneOf(find)
+  if (one.is !== 'function') return call.self
+  const [id, ...others] = one.code.parameters
+  const scope = new Scope(one.scope.module, one.scope)
+  if (id) scope.names.set(id.name, unknown)
+  const before = { ...one, scope, code: { ...one.code, parameters: others } }
+  routerOf(call).add({ is: 'guards', guards: [guardOfVariables(names, before)] })
+  return call.self
+}
+
 const part =
   (name: 'query' | 'path' | 'header' | 'cookie') =>
   (_: Value, { contract }: Call['tracer']) => ({
@@ -186,7 +201,8 @@ export const koa: Framework = {
       },
       ...each('routes middleware', (call: Call) => routerValue('@koa/router', routerOf(call))),
       allowedMethods: () => unknown,
-      ...each('param on', ({ self }: Call) => self),
+      param,
+      on: ({ self }) => self,
     }),
     ...multer,
     'koa.Next': ({ tracer }) => notePassed(tracer),

@@ -499,7 +499,7 @@ const withMethods: Derived = (type, own, tracer) => {
     const isOpen = schema.type === 'null' || (isEmpty(schema) && !isAnything(schema))
     properties[name] = { ...(isOpen ? { 'x-discovery-incomplete': ['type'] } : schema), readOnly: true }
   }
-  return withoutRemoved(type, { ...own, properties })
+  return { ...own, properties }
 }
 
 const leadsOn = /^(?:\w+\.)*(?:ForeignKey|OneToOneField|ManyToManyField)$/
@@ -555,9 +555,9 @@ export const djangoData: Knowledge = {
       const isOfModel = type.code.inner.some(
         ({ name, fields }) => name === 'Meta' && fields.some((one) => one.name === 'model'),
       )
-      const whole = withMethods(type, own, tracer)
-      const all = isOfModel ? allWritten(modelSerializer(type, whole, tracer)) : allWritten(whole, isShown)
-      return asMade(tracer, type, all)
+      const declared = withMethods(type, own, tracer)
+      const whole = withoutRemoved(type, isOfModel ? modelSerializer(type, declared, tracer) : declared)
+      return asMade(tracer, type, isOfModel ? allWritten(whole) : allWritten(whole, isShown))
     }),
     // `class OrderId(BaseSerializer)`: only its own code says what it writes.
     'rest_framework.serializers.BaseSerializer': withOwnWriting(() => ({})),

@@ -68,8 +68,23 @@ export function responseIn(value: Value): MadeResponse | undefined {
   return one.is === 'outside' && one.path === 'response' ? (one.data as MadeResponse) : undefined
 }
 
+/** `response['Content-Type'] = 'application/zip'`, `response.headers['Content-Type'] = …` */
+const typedLater: Native = ({ self, args: [said], data }) => {
+  const one = oneOf(self)
+  const made = responseIn(one) ?? (one.is === 'outside' && one.self ? responseIn(one.self) : undefined)
+  const type = plainTextOf(said)?.split(';')[0]
+  if (!made?.value || !type || !recordOf(data).isSure) return unknown
+  made.mediaType = type
+  if (!/json|text|xml|script/.test(type)) made.value = shaped(binary)
+  return unknown
+}
+
 /** `response = jsonify(…); response.status_code = 403`; if only some get that, either may be the status. */
 export const setLater: Record<string, Native> = {
+  ...each(
+    'response.Content-Type= response.content_type= response.mimetype= response.headers.Content-Type=',
+    typedLater,
+  ),
   'response.status_code=': ({ self, args, tracer, data }) => {
     const [made, status] = [responseIn(oneOf(self)), statusOf(args[0])]
     if (made && status && recordOf(data).isSure) made.status = status

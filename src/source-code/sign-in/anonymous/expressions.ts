@@ -123,7 +123,10 @@ export class Expressions {
       }
       case 'call': {
         const found = this.#called(one, names)
-        if (!this.way.language.hasZeros) return found
+        if (!this.way.language.hasZeros) {
+          if (this.way.module.language === 'csharp') this.#giveOut(one.args, found, names)
+          return found
+        }
         this.#fill(one.args, found, names)
         // `config.Get("admin").String()`, which is empty until whoever runs the program sets it
         const isUnset = found.is === 'plain' && !found.isMissed && !found.value
@@ -368,6 +371,16 @@ export class Expressions {
       return callForeign(way, undefined, args, self, to.name)
     }
     return way.call(called, args, self)
+  }
+
+  /** `headers.TryGetValue("X-Key", out var key)` has nothing to give where it finds nothing. */
+  #giveOut(args: readonly Argument[], found: Thing, names: Names): void {
+    const isNone = found.is === 'plain' && found.isMissed && !found.value
+    for (const { value } of args) {
+      if (value.is !== 'name' || !value.isLent) continue
+      const given = isNone ? missing : unknown
+      if (!names.set(value.name, given)) names.own.set(value.name, given)
+    }
   }
 
   /** `db.Scan(&count)`: it isn't empty any more. */

@@ -100,17 +100,21 @@ const ownScheme =
 const quoted = /['"`/^](Basic|Bearer)\b/gi
 
 /** `jwt.Parse(c.GetHeader("Authorization"), key)`: a scheme before the token would be an error. */
-const parsesToken = /\bjwt\.Parse(?:WithClaims)?\(/
-const mayTakeScheme = /bearer|split|fields|trim|\.cut|replace|extract|\[\s*\w*(?:\([^)]*\))?\s*:/i
+const parsesToken = /\bjwt\.Parse(?:WithClaims)?\(|\b(?:jwt|jsonwebtoken)\.verify\(|\bjwtVerify\(/i
+const mayTakeScheme =
+  /bearer|split|fields|trim|\.cut|replace|extract|\.(?:slice|substr\w*|match|exec)\(|\[\s*\w*(?:\([^)]*\))?\s*:/i
 
 function takesWhole(tracer: Tracing, { entered, lookers }: Way): boolean {
   const asking = new Set(Array.from(lookers, ({ code }) => code))
   const words = Array.from(entered)
-    .filter(([code]) => asking.has(code) || givesText(code))
+    .filter(([code, { module }]) => asking.has(code) || givesText(code) || module.language === 'javascript')
     .map(([code, scope]) => sourceOf(tracer, { is: 'function', code, scope }))
+    // A function of a script may get the header as a member of something else.
+    .filter((source) => isOfToken.test(source) || parsesToken.test(source))
     .join('\n')
   return parsesToken.test(words) && !mayTakeScheme.test(words)
 }
+const isOfToken = /authori[sz]|token|header/i
 
 /** `func tokenIn(header string) (string, error)` */
 const givesText = ({ parameters, returns }: FunctionCode): boolean =>

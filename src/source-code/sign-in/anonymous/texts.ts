@@ -75,6 +75,10 @@ export function callList(way: Way, items: Thing[], name: string, args: Thing[]):
     case 'contains':
     case 'has':
       return isAmong(first, items)
+    case 'indexOf': {
+      const held = isAmong(first, items)
+      return held.is === 'plain' && !held.value ? { ...held, value: -1 } : unknown
+    }
     case 'isEmpty':
       return plain(items.length === 0)
     case 'stream':

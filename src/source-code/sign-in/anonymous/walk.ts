@@ -152,7 +152,7 @@ export class Walk extends Way {
       const only = isShown ? this.language.implemented?.(this, to.self ?? self, code.name) : undefined
       return only ? this.call(only, args) : callForeign(this, undefined, args, self, code.name)
     }
-    const looked = this.looked.length
+    const { looks } = this
     for (const path of to.within?.split(' ') ?? []) this.#passAround(path)
     // In scripts, not all functions have a `this` of their own.
     const isScript = to.names.scope.module.language === 'javascript'
@@ -188,7 +188,7 @@ export class Walk extends Way {
       return withoutSign(given)
     } finally {
       // What it checks may stand anywhere in the request.
-      this.isUnsure ||= looked === this.looked.length && checksSignature.test(code.name || to.name || '')
+      this.isUnsure ||= looks === this.looks && checksSignature.test(code.name || to.name || '')
       this.#running.pop()
     }
   }
@@ -432,7 +432,10 @@ export class Walk extends Way {
     }
   }
 
-  #declared({ value, type }: Extract<Statement, { is: 'let' }>, names: Names): Thing {
+  #declared({ to, value, type }: Extract<Statement, { is: 'let' }>, names: Names): Thing {
+    // `catch (Refused error)` holds what was thrown.
+    const caught = typeof to === 'string' && !value ? names.own.get(to) : undefined
+    if (caught) return caught
     if (value) {
       const found = this.evaluate(value, names)
       // `int doors = car.getDoors()`, where that is null

@@ -236,15 +236,24 @@ export abstract class Way {
       const isSent = (place === 'query' || place === 'body') && this.incomplete.lacks(place, name)
       return isSent ? missing : something
     }
+    this.looks++
     this.looked.push({ place, name })
     this.#noteLooker()
     return missing
   }
 
+  /** The handler gives it the cookie that others look for: `http.SetCookie(w, sessionFor(account))`. */
+  isLetIn = false
+
+  /** How often the code has looked for credentials, also for those that it hands out itself. */
+  looks = 0
+
   /** Whoever has no such cookie gets one: it tells a browser from others, and nobody signs in with it. */
   handOut(cookie: string): void {
     const at = this.looked.findIndex(({ place, name }) => place === 'cookie' && name === cookie)
-    if (at >= 0) this.looked.splice(at, 1)
+    if (at < 0) return
+    this.looked.splice(at, 1)
+    this.isLetIn ||= this.isLast
   }
 
   #noteLooker(): void {
