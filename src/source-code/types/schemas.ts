@@ -1088,7 +1088,7 @@ export class Schemas {
       case 'list':
         return this.#once(value, () => ({
           type: 'array',
-          items: anyOf(withoutVague(value.items.map((item) => this.ofValue(item, depth + 1)))),
+          items: anyOf(withoutVague(value.items.map((item) => this.ofValue(this.#now(item), depth + 1)))),
           ...(value.isEmpty && value.items.length === 0 && { maxItems: 0 }),
         }))
       case 'input':
@@ -1108,6 +1108,8 @@ export class Schemas {
         return {}
     }
   }
+
+  #now = (item: Value): Value => this.tracer.contract.changed.get(item) ?? item
 
   #ofInstance({ typed, row, mayBeNone }: Located<'instance'>, depth: number): JsonObject {
     const schema = row ? this.#row(typed, row, depth) : this.ofType(typed, depth + 1)
