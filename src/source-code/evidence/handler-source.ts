@@ -7,9 +7,9 @@ import type { Tracing } from '../program/natives'
 import { once } from '../program/once'
 import { allOf, type Located, type Value } from '../program/values'
 import { Distances } from './distances'
-import { Excerpts, holding, type Part } from './excerpts'
+import { Excerpts, holding, isActing, type Part } from './excerpts'
 import { MappedTypes } from './mapped-types'
-import { isActing, NamedCode } from './named-code'
+import { NamedCode } from './named-code'
 import { ProgramRules } from './program-rules'
 import { fitting, ShownParts } from './shown-parts'
 
@@ -100,7 +100,8 @@ class HandlerSources {
         waiting.delete(key)
         const one = shown.add(part)
         if (!one || isHolder(one)) continue
-        for (const next of this.#mapped.of(one)) wait(next, distance + 1)
+        const unnamed = [...this.#mapped.of(one), ...this.#named.implementing(one)]
+        for (const next of unnamed) wait(next, distance + 1)
         for (const [word, far] of this.#distances.of(one, open, distance)) {
           const meant = this.#meantBy(word, one, functions)
           for (const next of meant) wait(next, far + lengthOf(next) + detour(next))
