@@ -141,10 +141,11 @@ class HandlerSources {
     ]
     // `setup_request` calls `enable_authz`, and that reads the key.
     for (const part of before) if (before.length < mostAsked) before.push(...this.#askedBy(part))
+    const { text } = shown
     const unseen = before.filter(
-      (one) => !shown.text.includes(one.text) && !before.some((other) => isInside(one, other)),
+      (one) => !text.includes(one.text) && !before.some((other) => isInside(one, other)),
     )
-    return [shown.text, ...fitting(unseen, Math.min(room, mostGuards)), ...above, ...rules].join('\n\n')
+    return [text, ...fitting(unseen, Math.min(room, mostGuards)), ...above, ...rules].join('\n\n')
   }
 
   /** `[Verify]`, `@RequiresLogin`: what stands on a handler, or on its class. */
