@@ -390,7 +390,7 @@ datasource:
 test('a model is asked for what it may say, and understood whatever it writes around that', async () => {
   const post = vi.fn<AiTransport['post']>(async () =>
     reply(
-      '<think>{ a body? }</think>\n```json\n{"outcome":"insufficient","bodySchema":{},"querySchema":null}\n```',
+      '<think>{ a body? }</think>\n```json\n{"outcome":"insufficient","bodySchema":{},"proof":{"body":null}}\n```',
     ),
   )
   const { ask } = scanner([], { post })

@@ -1,4 +1,3 @@
-import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { groupBy } from '../../openapi/import/group-by'
 import { isSecretFile } from '../../openapi/secrets/secret-file'
@@ -8,6 +7,7 @@ import { Program } from '../program/program'
 import { projectFiles } from '../project-files'
 import { isSettingsFile } from '../settings-files'
 import { isTestFile } from '../test-files'
+import { textOfFile } from '../text-of-file'
 import { ProgramRules } from './program-rules'
 
 export interface ProgramOverview {
@@ -23,18 +23,20 @@ const mostNear = 6
 
 /** @param handlers all files that answer requests: of several programs in a folder, those around them count */
 export async function programOverview(root: string, handlers: readonly string[]): Promise<ProgramOverview> {
-  const languages = new Set(handlers.map((path) => languageOf(path)?.id))
-  const isOfProgram = (path: string) =>
-    isSettingsFile(path) ||
-    languages.has(languageOf(path)?.id) ||
-    (languages.has('java') && /\.(?:groovy|kts?|scala)$/.test(path))
+  const languages = new Set(handlers.flatMap((path) => languageOf(path)?.id ?? []))
+  const isOfProgram = (path: string) => {
+    const language = languageOf(path)?.id
+    // What runs on the same machine as Java.
+    const isBeside = languages.has('java') && /\.(?:groovy|kts?|scala)$/.test(path)
+    return isSettingsFile(path) || isBeside || (language !== undefined && languages.has(language))
+  }
   const { paths } = await projectFiles(
     root,
     (path) => isOfProgram(path) && !isTestFile(path) && !isSecretFile(path),
   )
   const read = (path: string) => {
     try {
-      return readFileSync(join(root, path), 'utf8')
+      return textOfFile(join(root, path))
     } catch {
       return undefined // gone since the folder was listed
     }
