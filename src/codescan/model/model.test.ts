@@ -705,6 +705,44 @@ test.each<[string, Partial<ScanOperation>, Partial<GapResolution>, object]>([
     },
   ],
   [
+    'which alternative it means by the kind that this names',
+    {
+      gaps: [],
+      responses: [
+        {
+          statusCode: '200',
+          description: '',
+          content: media({
+            oneOf: ['cat', 'dog'].map((kind) => ({
+              type: 'object',
+              properties: { kind: { const: kind }, [`${kind}s`]: text },
+            })),
+          }),
+        },
+      ],
+    },
+    {
+      responseSchemas: {
+        200: {
+          oneOf: ['fish', 'dog'].map((kind) => ({ properties: { kind: { const: kind }, name: text } })),
+        },
+      },
+    },
+    {
+      gaps: [],
+      responses: [
+        {
+          content: media({
+            oneOf: [
+              { properties: expect.not.objectContaining({ cats: text }) },
+              { properties: { kind: { const: 'dog' }, dogs: text, name: text } },
+            ],
+          }),
+        },
+      ],
+    },
+  ],
+  [
     'what a thing of unknown type is',
     {
       gaps: ['body-schema-unknown'],

@@ -17,6 +17,11 @@ const saysWhatIsNeeded = (schema: JsonObject): boolean =>
   alternativesOf(schema).every((one) => Object.keys(one).every((name) => name === 'required'))
 
 const deepest = 20
+/** More than any amount of common fields. */
+const decisive = 1000
+
+const onlyValue = (schema: JsonObject): unknown =>
+  'const' in schema ? schema.const : listOf(schema.enum).length === 1 ? listOf(schema.enum)[0] : undefined
 
 const mayBe = ({ type }: JsonObject, kind: string): boolean =>
   type === undefined || type === kind || listOf(type).includes(kind)
@@ -133,7 +138,9 @@ export class ProposedSchemas {
       return this.#fit(one, wanted) - others.filter((name) => !(name in fields)).length / 1000
     })
     const best = Math.max(...fits)
-    const meant = all.length === 1 ? all[0] : best > 0 ? all[fits.indexOf(best)] : undefined
+    // A single one is meant by whatever isn't surely something else.
+    const isMeant = best > (all.length === 1 ? -1 : 0)
+    const meant = isMeant ? all[fits.indexOf(best)] : undefined
     return this.#merged(meant, wanted)
   }
 
@@ -219,10 +226,12 @@ export class ProposedSchemas {
     )
   }
 
-  /** Of two fields of the same name, the one of the same kind is meant. */
+  /** Of fields of the same name, the one of the same kind is meant; `type: 'cat'` stands in one alternative alone. */
   #alike(known: unknown, part: unknown): number {
-    const kindOf = (schema: unknown) => String(recordOf(this.#resolved(schema)).type)
-    return kindOf(known) === kindOf(part) ? 0.1 : 0
+    const [own, said] = [known, part].map((schema) => recordOf(this.#resolved(schema)))
+    const [is, wanted] = [own, said].map((schema) => onlyValue(schema!))
+    if (is !== undefined && wanted !== undefined) return is === wanted ? decisive : -decisive
+    return String(own!.type) === String(said!.type) ? 0.1 : 0
   }
 
   #withProperties(own: JsonObject, wanted: JsonObject): JsonObject {
