@@ -47,7 +47,8 @@ export type Expression =
   | { is: 'call'; to: Expression; args: Argument[]; types?: Type[]; makes?: boolean; line: number }
   /** `new Car(3) { Name = "Ida" }` has `args`, too. */
   | { is: 'object'; entries: Entry[]; type?: Type; args?: Argument[] }
-  | { is: 'list'; items: Expression[]; type?: Type }
+  /** A tuple has a meaning for each place: `return order, 201` */
+  | { is: 'list'; items: Expression[]; type?: Type; isTuple?: true }
   /** All that a list has, within another one: `[...users, me]`. */
   | { is: 'spread'; of: Expression }
   | { is: 'function'; code: FunctionCode }

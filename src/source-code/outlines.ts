@@ -1,4 +1,3 @@
-import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { ImportPaths } from './import-paths'
 import { languageOf } from './languages/languages'
@@ -7,6 +6,7 @@ import { Program } from './program/program'
 import { prepareFor, readOutline } from './read-source'
 import { isSettingsFile } from './settings-files'
 import type { SourceTasks } from './tasks'
+import { textOfFile } from './text-of-file'
 
 export async function readOutlines({
   root,
@@ -15,7 +15,7 @@ export async function readOutlines({
 }: SourceTasks['outlines']['ask']): Promise<Record<string, Outline>> {
   const read = (path: string) => {
     try {
-      return readFileSync(join(root, path), 'utf8')
+      return textOfFile(join(root, path))
     } catch {
       return undefined // gone while others were read
     }

@@ -172,6 +172,12 @@ test('names the places whose schemas say nothing', () => {
     ),
     'what is referred to counts where it is known',
   ).toEqual(['responses.200 (application/json).size'])
+  const Page = { properties: { items: { type: 'array', items: {} }, next: {} } }
+  const page = { allOf: [{ $ref: '#/components/schemas/Page' }, { properties: { items: { items: text } } }] }
+  expect(
+    untypedSchemaLocations({ responses: { 200: { content: json(page) } } }, { Page }),
+    'what stands beside it may say it',
+  ).toEqual(['responses.200 (application/json).allOf[0].next'])
   expect(untypedSchemaLocations(undefined)).toEqual([])
 })
 
@@ -645,6 +651,161 @@ test.each<[string, Partial<ScanOperation>, Partial<GapResolution>, object]>([
       },
     },
     { gaps: ['response-schema-unknown'] },
+  ],
+  [
+    'which kinds there are, and one field of those that are put together of others',
+    {
+      gaps: [],
+      requestBody: {
+        content: media({
+          description: 'Any',
+          anyOf: [{ properties: { a: text, b: text } }, { properties: { a: text } }],
+        }),
+      },
+      responses: [
+        {
+          statusCode: '200',
+          description: '',
+          content: media({
+            oneOf: ['cat', 'dog'].map((kind) => ({
+              allOf: [
+                { type: 'object', properties: { name: text } },
+                { type: 'object', properties: { [kind]: text } },
+              ],
+            })),
+          }),
+        },
+      ],
+    },
+    {
+      bodySchema: { anyOf: [{ properties: { a: text, b: text } }, { properties: { a: text } }] },
+      responseSchemas: { 200: { type: 'object', properties: { dog: { type: 'integer' } } } },
+    },
+    {
+      gaps: [],
+      requestBody: {
+        content: media({
+          description: 'Any',
+          anyOf: [
+            { properties: { a: text, b: text } },
+            { properties: expect.not.objectContaining({ b: text }) },
+          ],
+        }),
+      },
+      responses: [
+        {
+          content: media({
+            oneOf: [
+              { allOf: [{ properties: { name: text } }, { properties: { cat: text } }] },
+              { properties: { name: text, dog: { type: 'integer' } } },
+            ],
+          }),
+        },
+      ],
+    },
+  ],
+  [
+    'which alternative it means by the kind that this names',
+    {
+      gaps: [],
+      responses: [
+        {
+          statusCode: '200',
+          description: '',
+          content: media({
+            oneOf: ['cat', 'dog'].map((kind) => ({
+              type: 'object',
+              properties: { kind: { const: kind }, [`${kind}s`]: text },
+            })),
+          }),
+        },
+      ],
+    },
+    {
+      responseSchemas: {
+        200: {
+          oneOf: ['fish', 'dog'].map((kind) => ({ properties: { kind: { const: kind }, name: text } })),
+        },
+      },
+    },
+    {
+      gaps: [],
+      responses: [
+        {
+          content: media({
+            oneOf: [
+              { properties: expect.not.objectContaining({ cats: text }) },
+              { properties: { kind: { const: 'dog' }, dogs: text, name: text } },
+            ],
+          }),
+        },
+      ],
+    },
+  ],
+  [
+    'that something may be null, and one of its fields',
+    {
+      gaps: [],
+      responses: [
+        {
+          statusCode: '200',
+          description: '',
+          content: media({ type: 'object', properties: { owner: { $ref: '#/components/schemas/Pet' } } }),
+        },
+      ],
+    },
+    {
+      responseSchemas: {
+        200: { properties: { owner: { anyOf: [{ properties: { size: text } }, { type: 'null' }] } } },
+      },
+    },
+    {
+      gaps: [],
+      responses: [
+        {
+          content: media({
+            properties: { owner: { anyOf: [{ properties: { name: text, size: text } }, { type: 'null' }] } },
+          }),
+        },
+      ],
+    },
+  ],
+  [
+    'what a thing of unknown type is',
+    {
+      gaps: ['body-schema-unknown'],
+      requestBody: {
+        content: media({
+          anyOf: [
+            { type: 'object', additionalProperties: {} },
+            { type: 'array', items: {} },
+          ],
+          'x-discovery-incomplete': ['type'],
+        }),
+      },
+    },
+    { bodySchema: { properties: { a: text } } },
+    { gaps: [], requestBody: { content: media({ type: 'object', properties: { a: text } }) } },
+  ],
+  [
+    'that a list of two kinds of things is one',
+    {
+      gaps: ['response-schema-unknown'],
+      responses: [
+        {
+          statusCode: '200',
+          description: '',
+          content: media({
+            anyOf: [
+              { type: 'array', items: text },
+              { type: 'array', items: { type: 'integer' } },
+            ],
+          }),
+        },
+      ],
+    },
+    { responseSchemas: { 200: { type: 'array' } } },
+    { gaps: [], responses: [{ content: [{ schema: { anyOf: [{ items: text }, { type: 'array' }] } }] }] },
   ],
   [
     'that callers are asked for what it says',

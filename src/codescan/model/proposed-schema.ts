@@ -2,6 +2,7 @@ import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
 import { ownMember, setMember } from '../../openapi/document'
 import { incompleteMark } from './complete-schema'
 import { referredSchema } from './named-schemas'
+import { refinedParts } from './refined-parts'
 
 /** Stands on a schema that a model has written. */
 export const inferredMark = 'x-ai-inferred'
@@ -16,12 +17,25 @@ const saysWhatIsNeeded = (schema: JsonObject): boolean =>
   alternativesOf(schema).every((one) => Object.keys(one).every((name) => name === 'required'))
 
 const deepest = 20
+/** More than any amount of common fields. */
+const decisive = 1000
+
+const onlyValue = (schema: JsonObject): unknown =>
+  'const' in schema ? schema.const : listOf(schema.enum).length === 1 ? listOf(schema.enum)[0] : undefined
 
 const mayBe = ({ type }: JsonObject, kind: string): boolean =>
   type === undefined || type === kind || listOf(type).includes(kind)
 
 const alternativesOf = (schema: unknown): JsonObject[] =>
   listOf(recordOf(schema).anyOf ?? recordOf(schema).oneOf).map(recordOf)
+
+/** What is said of a value beside what it can be. */
+const wordsOf = (schema: JsonObject): JsonObject =>
+  Object.fromEntries(
+    Object.entries(schema).filter(([name]) =>
+      /^(?:title|description|examples?|deprecated|readOnly|writeOnly)$/.test(name),
+    ),
+  )
 
 /** What a model has written about a schema, put together with what is known of it. */
 export class ProposedSchemas {
@@ -45,17 +59,24 @@ export class ProposedSchemas {
   /** What is proposed wins; what it does not mention stays, be it said here or where a reference leads. */
   #merged(known: unknown, wanted: JsonObject): JsonObject {
     if (Object.keys(wanted).length === 0) return recordOf(known)
+    if (this.#confirms(wanted, known)) return recordOf(known)
     if (saysWhatIsNeeded(wanted)) {
       const { anyOf, oneOf, ...rest } = wanted
       return { ...(anyOf ? { anyOf } : { oneOf }), ...this.#merged(known, rest) }
     }
-    const all = alternativesOf(known).filter(({ type }) => type !== 'null')
+    const whole = recordOf(this.#resolved(known))
+    const hasParts = isRecord(whole.properties) || isRecord(whole.items) || Array.isArray(whole.allOf)
+    // Something that may also be null, or else: `anyOf: [{ properties: … }, { type: 'null' }]`
+    const choices = alternativesOf(whole).length > 0 || !hasParts ? alternativesOf(whole) : [whole]
+    const all = choices.filter(({ type }) => type !== 'null')
     const sent = alternativesOf(wanted)
-    if (all.length > 0 && sent.length > 0) return { anyOf: sent.map((one) => this.#mergedInto(all, one)) }
-    const { [incompleteMark]: _, ...own } = this.#joined(known)
-    const words = Object.entries(own).filter(([name]) =>
-      /^(?:title|description|examples?|deprecated)$/.test(name),
-    )
+    if (all.length > 0 && sent.length > 0) {
+      const isOnly = all.length === 1 && sent.filter(({ type }) => type !== 'null').length === 1
+      const { anyOf: _, oneOf: __, ...rest } = wanted
+      const word = 'oneOf' in wanted ? 'oneOf' : 'anyOf'
+      return { ...wordsOf(whole), ...rest, [word]: sent.map((one) => this.#mergedInto(all, one, isOnly)) }
+    }
+    const { [incompleteMark]: unknown, ...own } = this.#joined(known)
     const isOther = ['$ref', 'allOf', 'anyOf', 'oneOf', 'enum', 'const'].some((name) => name in wanted)
     const { additionalProperties: others } = wanted
     if (isRecord(own.additionalProperties) && isRecord(others) && !isOther) {
@@ -68,17 +89,32 @@ export class ProposedSchemas {
     if (!isOther && isRecord(own.properties) && mayBe(wanted, 'object')) {
       return this.#withProperties(own, wanted)
     }
-    for (const word of ['anyOf', 'oneOf']) {
+    for (const word of ['anyOf', 'oneOf', 'allOf']) {
       const all = listOf(own[word])
       const isWhole = this.saysAll(wanted) && all.every((one) => this.#isWithin(one, wanted))
-      const among = isOther || isWhole ? undefined : this.#among(all, wanted)
+      // `{ anyOf: [{ type: 'object' }, { type: 'array', items: {} }] }` of an unknown type are no more than guesses.
+      const isGuess = listOf(unknown).includes('type') && all.every((one) => this.#fit(one, wanted) === 0)
+      const among =
+        isOther || isWhole || isGuess
+          ? undefined
+          : this.#among(all, wanted, word === 'allOf' ? all[0] : undefined)
       if (among) return { ...own, [word]: among }
     }
     if (!isOther && isRecord(own.items) && isRecord(wanted.items) && mayBe(wanted, 'array')) {
       return { ...own, ...wanted, items: this.#merged(own.items, wanted.items) }
     }
     if ('$ref' in wanted) return wanted
-    return { ...Object.fromEntries(words), ...(isRecord(wanted.properties) && { type: 'object' }), ...wanted }
+    return { ...wordsOf(own), ...(isRecord(wanted.properties) && { type: 'object' }), ...wanted }
+  }
+
+  /** `{ type: 'array' }` says nothing new of a list whose items are known. */
+  #confirms({ type, ...said }: JsonObject, known: unknown): boolean {
+    if (!/^(?:array|object)$/.test(String(type)) || Object.keys(said).length > 0) return false
+    const own = recordOf(this.#resolved(known))
+    const all = [...listOf(own.anyOf), ...listOf(own.oneOf), ...listOf(own.allOf)]
+    return all.length > 0
+      ? all.every((one) => recordOf(one).type === 'null' || this.#confirms({ type }, one))
+      : isRecord(type === 'array' ? own.items : (own.properties ?? own.additionalProperties))
   }
 
   /** The schema itself; for one that is put together of others, that of all their fields. */
@@ -97,16 +133,27 @@ export class ProposedSchemas {
   }
 
   /** A proposed alternative with what is known of the one that it speaks of. */
-  #mergedInto(all: readonly JsonObject[], wanted: JsonObject): JsonObject {
+  #mergedInto(all: readonly JsonObject[], wanted: JsonObject, isOnly: boolean): JsonObject {
     if (wanted.type === 'null') return wanted
-    const fits = all.map((one) => this.#fit(one, wanted))
+    const fields = recordOf(wanted.properties)
+    // Of two that have all of it, the one with less else is meant.
+    const fits = all.map((one) => {
+      const others = Object.keys(recordOf(recordOf(this.#resolved(one)).properties))
+      return this.#fit(one, wanted) - others.filter((name) => !(name in fields)).length / 1000
+    })
     const best = Math.max(...fits)
-    const meant = all.length === 1 ? all[0] : best > 0 ? all[fits.indexOf(best)] : undefined
+    // A single one is meant by whatever isn't surely something else.
+    const isMeant = best > (isOnly ? -1 : 0)
+    const meant = isMeant ? all[fits.indexOf(best)] : undefined
     return this.#merged(meant, wanted)
   }
 
-  /** Alternatives, each with what is proposed for it; nothing where a proposal has no place in any. */
-  #among(all: readonly unknown[], wanted: JsonObject): unknown[] | undefined {
+  /**
+   * Alternatives, each with what is proposed for it; nothing where a proposal has no place in any.
+   *
+   * @param other takes what has a place in none
+   */
+  #among(all: readonly unknown[], wanted: JsonObject, other?: unknown): unknown[] | undefined {
     const { properties, required, ...rest } = wanted
     /** Those in which most of it has a place. */
     const placesOf = (part: JsonObject): unknown[] => {
@@ -114,7 +161,8 @@ export class ProposedSchemas {
       const best = Math.max(...fits)
       return best > 0 ? all.filter((_, at) => fits[at] === best) : []
     }
-    const [main = all.find((one) => recordOf(one).type !== 'null' && !this.saysAll(one))] = placesOf(wanted)
+    const [main = all.find((one) => recordOf(one).type !== 'null' && !this.saysAll(one)) ?? other] =
+      placesOf(wanted)
     if (main === undefined || !(properties ?? wanted.items)) return undefined
     const parts = Object.entries(recordOf(properties)).map(([name, schema]) => {
       const open = all.filter((one) => this.#isOpenAt(one, name))
@@ -134,7 +182,7 @@ export class ProposedSchemas {
   }
 
   #isOpenAt(schema: unknown, name: string): boolean {
-    const { properties, anyOf, oneOf } = recordOf(this.#resolved(schema))
+    const { properties, anyOf, oneOf } = this.#joined(schema)
     const known = ownMember(properties, name)
     return (
       (known !== undefined && !this.saysAll(known)) ||
@@ -144,9 +192,9 @@ export class ProposedSchemas {
 
   /** Whether a proposal also says all that is known: then it can stand for that. */
   #isWithin(known: unknown, said: unknown, depth = 0): boolean {
-    const [own, wanted] = [known, said].map((one) => recordOf(this.#resolved(one)))
+    const [own, wanted] = [known, said].map((one) => this.#joined(one))
     if (depth > deepest || !own || !wanted) return false
-    const all = [...listOf(own.anyOf), ...listOf(own.oneOf)]
+    const all = ['anyOf', 'oneOf', 'allOf'].flatMap((name) => listOf(own[name]))
     if (all.length > 0) return all.every((one) => this.#isWithin(one, said, depth + 1))
     const kindsOf = ({ type }: JsonObject) =>
       (Array.isArray(type) ? type : type === undefined ? [] : [type]).map((kind) =>
@@ -168,16 +216,26 @@ export class ProposedSchemas {
 
   /** How many parts of a proposal a schema has a place for; one that is open there counts more. */
   #fit(said: unknown, wanted: JsonObject): number {
-    const own = recordOf(this.#resolved(said))
-    const alternatives = [...listOf(own.anyOf), ...listOf(own.oneOf)]
+    const own = this.#joined(said)
+    const alternatives = ['anyOf', 'oneOf', 'allOf'].flatMap((name) => listOf(own[name]))
     if (alternatives.length > 0) return Math.max(...alternatives.map((one) => this.#fit(one, wanted)))
     const within = (known: unknown, part: unknown) =>
-      known === undefined ? 0 : 1 + Number(!this.saysAll(known)) + this.#fit(known, recordOf(part))
+      known === undefined
+        ? 0
+        : 1 + Number(!this.saysAll(known)) + this.#fit(known, recordOf(part)) + this.#alike(known, part)
     const known = recordOf(own.properties)
     return Object.entries(recordOf(wanted.properties)).reduce(
       (sum, [name, part]) => sum + within(ownMember(known, name), part),
       wanted.items === undefined ? 0 : within(own.items, wanted.items),
     )
+  }
+
+  /** Of fields of the same name, the one of the same kind is meant; `type: 'cat'` stands in one alternative alone. */
+  #alike(known: unknown, part: unknown): number {
+    const [own, said] = [known, part].map((schema) => recordOf(this.#resolved(schema)))
+    const [is, wanted] = [own, said].map((schema) => onlyValue(schema!))
+    if (is !== undefined && wanted !== undefined) return is === wanted ? decisive : -decisive
+    return String(own!.type) === String(said!.type) ? 0.1 : 0
   }
 
   #withProperties(own: JsonObject, wanted: JsonObject): JsonObject {
@@ -220,7 +278,8 @@ export class ProposedSchemas {
       Object.values(recordOf(schema.properties)).every(isWhole) &&
       (Object.keys(recordOf(schema.additionalProperties)).length === 0 ||
         isWhole(schema.additionalProperties)) &&
-      ['allOf', 'anyOf', 'oneOf'].flatMap((name) => listOf(schema[name])).every(isWhole) &&
+      [...listOf(schema.anyOf), ...listOf(schema.oneOf)].every(isWhole) &&
+      refinedParts(schema, (part) => this.#resolved(part)).every(isWhole) &&
       (schema.type !== 'array' || 'prefixItems' in schema || isWhole(schema.items))
     )
   }

@@ -2,6 +2,7 @@ import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
 import { ownMember } from '../../openapi/document'
 import { incompleteMark } from './complete-schema'
 import { referredSchema } from './named-schemas'
+import { refinedParts } from './refined-parts'
 
 const annotations = new Set(['description', 'title', 'example', 'examples'])
 const directions = new Set(['readOnly', 'writeOnly', 'deprecated'])
@@ -46,8 +47,13 @@ export function untypedSchemaLocations(operation: unknown, components?: unknown)
       visit(property, `${location}.${name}`, depth + 1)
     }
     if (schema.type === 'array') visit(schema.items, `${location}[]`, depth + 1)
+    const referred = (part: unknown) => {
+      const name = referredSchema(String(recordOf(part).$ref))
+      return (name && ownMember(components, name)) || part
+    }
     for (const keyword of ['oneOf', 'anyOf', 'allOf']) {
-      listOf(schema[keyword]).forEach((part, index) => {
+      const parts = keyword === 'allOf' ? refinedParts(schema, referred) : listOf(schema[keyword])
+      parts.forEach((part, index) => {
         visit(part, `${location}.${keyword}[${index}]`, depth + 1)
       })
     }

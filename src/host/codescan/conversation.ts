@@ -8,6 +8,7 @@ import { isRecord, listOf, recordOf, textOf } from '../../base/record'
 import { tryJson } from '../../base/try-json'
 import type { ReviewStep, ScanAiSettings, ScanFailureReason } from '../../codescan/model/records'
 import { publicSource } from '../../openapi/secrets/public-source'
+import { unlessAborted } from '../abort-signals'
 import { failure } from './read-resolution'
 
 const patienceMs = 180_000
@@ -110,7 +111,7 @@ async function patiently(post: () => Promise<AiHttpResponse>, signal: AbortSigna
     const response = await post()
     const isPassing = response.status === 429 || response.status >= 500
     if (!isPassing || lasting.has(codeIn(await response.text())) || signal.aborted) return response
-    await new Promise((resolve) => setTimeout(resolve, pause))
+    await unlessAborted(signal, new Promise((resolve) => setTimeout(resolve, pause)))
   }
   return post()
 }

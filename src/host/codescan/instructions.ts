@@ -25,7 +25,7 @@ Answer with one JSON object. Its members, each but "proof" left out where it is 
 - "responseSchemas": object from status code to the JSON Schema of that response's body; "default" stands for a status that the caller or another server chooses.
 - "sseEvents": JSON Schema of the data of one server-sent event.
 - "signIn": how the code asks callers to sign in: a list of OpenAPI security schemes of which a call needs one, such as [{"type": "http", "scheme": "bearer"}, {"type": "apiKey", "in": "header", "name": "X-Key"}]; those that are needed together stand in a list of their own: [[{…}, {…}]]; [] if anybody may call, or "right" if "security" in the contract says so already (without "security": that anybody may call).
-- "proof": for each part of the contract, as it stands with your answer, the place in the code that proves it, or null if nothing that you saw does: {"path": "src/app.ts:12", "signIn": null, "parameters": "src/pets.ts:31", "body": "src/pets.ts:33", "responses": "src/pets.ts:40"}. Null marks the part as open, for people to look at. It is for what would change the contract and can't be found: middleware that decides who may call, a setting on which a field's type hangs. Null for "path" also says that the program doesn't answer at this address. What language, framework and well-known packages surely do is proved; that something might have bugs, or what errors say, is no reason.
+- "proof": for each part of the contract, as it stands with your answer, the place in the code that proves it, or null if nothing that you saw does: {"path": "src/app.ts:12", "signIn": null, "parameters": "src/pets.ts:31", "body": "src/pets.ts:33", "responses": "src/pets.ts:40"}. Null marks the part as open, for people to look at. It is for what would change the contract and can't be found: middleware that decides who may call, a setting on which a field's type hangs. What "program" notes, and what language, framework and well-known packages surely do, is proof enough; that something might have bugs, or what errors say, is no reason. The line that adds the route proves "path": null there says that the program does not answer at this address.
 - "confidence": "high", "medium" or "low".
 - "rationale": one or two sentences in English that name the code you relied on, and what is missing where "proof" has null.
 
@@ -34,7 +34,7 @@ How it is merged:
 - Give "required" with the fields that you describe. A list that also names other fields is taken as that of the whole object. Where one of two fields is needed, write "anyOf": [{"required": ["id"]}, {"required": ["name"]}] beside "properties".
 - Any other "anyOf" has all alternatives that there are: those that you don't list are gone.
 - {"not": {}} takes something out: a body, a field, a parameter that this operation never reads. A status that is never answered is null: {"responseSchemas": {"200": null, "302": {"not": {}}}}.
-- What "asked" names stays open until you say it: where the code confirms the contract there, repeat that part.
+- What "asked" names stays open until you say it. Where the code confirms the contract there, its kind is enough: {"responseSchemas": {"200": {"type": "array"}}}.
 
 How to say it:
 - Where there are more fields than the code shows, write "x-discovery-incomplete": ["properties"] into that object, beside the fields that you know. The contract marks its own schemas so. Never guess a field.
@@ -50,7 +50,7 @@ Example of an answer, where "asked" is ["querySchema", "responseSchemas"] and "o
 {"querySchema": {"type": "object", "properties": {"page": {"type": "integer"}}}, "responseSchemas": {"200": {"type": "object", "properties": {"items": {"type": "array", "items": {"type": "object", "properties": {"price": {"type": "number"}}}}}}}, "proof": {"path": "src/items.ts:8", "signIn": "src/app.ts:20", "parameters": "src/items.ts:12", "body": "src/items.ts:10", "responses": "src/item.ts:5"}, "confidence": "high", "rationale": "list() reads page; Item.price is a float."}`
 
 /** Goes with the contract as an answer has made it. */
-export const lastLook = `This is the contract with your answer in it. Read it once more, line by line, as the engineer who has to sign it: is each line what the code does? If it is, or is marked as open, answer {"outcome": "no-change"}. Else give your whole answer again, corrected: it takes the place of the first one. "schemas" has only those that you have not seen yet; mark parts that rest on one which you were never shown as open, by null in "proof".`
+export const lastLook = `This is the contract with your answer in it. Read it once more, line by line, as the engineer who has to sign it: who may call, each parameter, the status, each field with its name, its type, whether it can be null and whether it can be missing. Is that what the code does? Look up what you are not sure of. If all is right, or marked as open, answer {"outcome": "no-change"}. Else give your whole answer again, corrected: it takes the place of the first one. "schemas" has only those that you have not seen yet; mark parts that rest on one which you were never shown as open, by null in "proof".`
 
 /** What a model is told that reads the whole program, before it is asked about single operations. */
 export const aboutProgram = `You read the source code of a server program for colleagues who will write the contract of each of its HTTP operations. Each of them sees only one handler and what it calls. You tell them what holds for all operations, or for whole parts of the program, and can't be seen there.
@@ -65,7 +65,7 @@ ${lookingUp} Read where the program starts and is put together, its settings wit
 Answer with one JSON object, whose members are texts in English, brief and exact, with the place of each fact in the code; 6000 characters at most for all. Leave out what you could not find, or say so. Say how it is by default, where settings decide.
 - "paths": what stands in front of the addresses of which part: mounts, prefixes, versions, a context path. Base classes or interfaces that have paths and are no operations of their own.
 - "signIn": who may call which part, with each exception; all that a call has to bring at once. The exact names of headers, cookies and schemes as they are configured, and prefixes of tokens.
-- "json": how answers are written: naming of fields, dates, numbers that come as texts (large integers, decimals: look at the settings of driver and serialiser), enums, whether null is sent or left out.
+- "json": how answers are written: naming of fields, dates, numbers that come as texts (large integers, decimals: look at the settings of driver and serialiser), enums, whether null and empty values are sent or left out; base classes and helpers that all answers go through, with what they add and drop.
 - "answers": what wraps answers, errors and pages of lists; statuses that framework or middleware decide.
 - "requests": how input is read and checked: what a missing or unknown field does, names in another spelling, how types of the project's own are read from a request.
 - "traps": what else would lead a colleague astray who sees one handler.`

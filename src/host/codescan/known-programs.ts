@@ -9,7 +9,6 @@ import { type Asking, Conversation } from './conversation'
 import { aboutProgram } from './instructions'
 
 const mostRoutes = 40
-const mostHandlers = 6
 const longestNote = 3000
 
 const isOfAnswer = /^(?:parse|output_)/
@@ -17,7 +16,7 @@ const isOfAnswer = /^(?:parse|output_)/
 interface KnownProgram {
   /** What its last scan has found, in short. */
   found: JsonObject
-  /** Files with handlers, of parts that lie far from each other. */
+  /** All files with handlers. */
   handlers: string[]
   notes?: Promise<JsonObject | undefined>
 }
@@ -36,16 +35,16 @@ export class KnownPrograms {
   scanned(root: string, { project, report }: Pick<ScanResult, 'project' | 'report'>): void {
     const { operations, securitySchemes } = project
     const byFile = [...groupBy(operations, ({ origin }) => origin?.file ?? '').values()]
-    const routes = spread(byFile, mostRoutes).map(([first]) => inShort(first!))
+    const some = byFile.filter((_, at) => at % Math.ceil(byFile.length / mostRoutes) === 0)
     const callers = groupBy(operations, signInOf)
     this.#all.set(root, {
       found: {
         frameworks: report.frameworks,
-        routes,
+        routes: some.map(([first]) => inShort(first!)),
         signIn: Object.fromEntries(Array.from(callers, ([name, all]) => [name, all.length])),
         ...(securitySchemes !== undefined && { securitySchemes }),
       },
-      handlers: spread(byFile, mostHandlers).flatMap(([first]) => first?.origin?.file ?? []),
+      handlers: byFile.flatMap(([first]) => first?.origin?.file ?? []),
     })
   }
 
@@ -78,10 +77,6 @@ export class KnownPrograms {
     return unlessAborted(asking.signal, program.notes)
   }
 }
-
-/** As many as wanted, from the first to the last. */
-const spread = <Item>(all: readonly Item[], most: number): Item[] =>
-  all.filter((_, at) => Math.floor((at * most) / all.length) !== Math.floor(((at - 1) * most) / all.length))
 
 const inShort = ({ method, path, origin }: ScanOperation) =>
   `${method.toUpperCase()} ${path} (${origin?.file}:${origin?.line})`

@@ -1,6 +1,7 @@
 import { isRecord, type JsonObject, recordOf } from '../../base/record'
 import { applyResolution } from '../../codescan/model/apply-resolution'
 import { toOperation } from '../../codescan/model/build-document'
+import { withOpen } from '../../codescan/model/gaps'
 import { namedSchemas } from '../../codescan/model/named-schemas'
 import { inferredMark, ProposedSchemas } from '../../codescan/model/proposed-schema'
 import type { GapResolution, GapReview, ScanOperation } from '../../codescan/model/records'
@@ -95,7 +96,7 @@ export async function proposeGap(
     })
     let proposal = readResolution(answer)
     for (let looks = 0; looks < mostLooks && contract; looks++) {
-      if (!proposal.success || proposal.resolution.outcome) break
+      if (!proposal.success || proposal.resolution.outcome || !saysMore(proposal.resolution)) break
       asking.onStep?.('check')
       const applied = applyResolution(contract, proposal.resolution, schemas, securitySchemes) ?? contract
       const { asked: _, ...now } = stateOf(applied, applied.gaps)
@@ -109,7 +110,11 @@ export async function proposeGap(
       }
       proposal = corrected
     }
-    return proposal
+    if (!proposal.success) return proposal
+    const { unproven = [] } = proposal.resolution
+    // What was open before is no news.
+    if (saysMore(proposal.resolution) || withOpen(gaps, unproven).length > gaps.length) return proposal
+    return { success: true, resolution: { ...proposal.resolution, outcome: 'insufficient' } }
   } catch (error) {
     return model.failure(error)
   }

@@ -347,7 +347,9 @@ test('a model that lacks some code names it, and answers once it has that', asyn
     { needs: ['Role.update', 'PetUpdate', 'datasource', 'nowhere'] },
     { bodySchema: { type: 'object' } },
     { outcome: 'no-change', proof: { body: 'src/roles.py:4', signIn: null } },
-    ...[{ outcome: 'no-change' }, { paths: '' }, { outcome: 'no-change' }],
+    { outcome: 'no-change' },
+    { paths: '' },
+    ...[{ outcome: 'no-change' }, { outcome: 'no-change' }],
   )
   const { ask } = scanner([[root]], { post })
   await ask('code-scan:select-folder')
@@ -376,19 +378,19 @@ datasource:
   const propose = () => ask('code-scan:propose-gap', { review: gapReviews![1]!, ai })
   await propose()
   await ask('code-scan:run', { root })
-  await propose()
+  await Promise.all([propose(), propose()])
   expect(questions().map(({ operation, files }) => operation ?? (files && 'all'))).toEqual([
     'all',
     ...['POST /pets', undefined, undefined],
     'GET /pets',
-    ...['all', 'GET /pets'],
+    ...['all', 'GET /pets', 'GET /pets'],
   ])
 })
 
 test('a model is asked for what it may say, and understood whatever it writes around that', async () => {
   const post = vi.fn<AiTransport['post']>(async () =>
     reply(
-      '<think>{ a body? }</think>\n```json\n{"outcome":"insufficient","bodySchema":{},"querySchema":null}\n```',
+      '<think>{ a body? }</think>\n```json\n{"outcome":"insufficient","bodySchema":{},"proof":{"body":null}}\n```',
     ),
   )
   const { ask } = scanner([], { post })

@@ -26,7 +26,7 @@ const methodOfClass = new RegExp(
 const methodOfScript = new RegExp(
   [
     String.raw`^[ \t]*(?:[a-z]+[ \t]+){0,4}function\*?[ \t]+(\w+)`,
-    String.raw`^(?:export )?const (\w+)`,
+    String.raw`^(?:export )?const (\w+)\b(?! = require\()`,
     String.raw`\.(\w+) = (?:async )?(?:function\b|\()`,
     String.raw`^[ \t]+${control}(?:[a-z]+[ \t]+){0,4}(\w+)\??(?:<[^<>\n]*>)?\([^\n]*\)(?:: [^\n]+| \{)$`,
     String.raw`^[ \t]+['"](\w+)['"],\n[ \t]+(?:async )?function\b`,
@@ -48,6 +48,9 @@ const functions: Record<LanguageId, RegExp> = {
   php: /^[ \t]*(?:[a-z]+ ){0,4}function &?(\w+)/gm,
 }
 
+/** What runs in browsers often has functions of the same names, which ask the server. */
+const forPages = /(?:^|\/)(?:client|docs|front-?end|public|static|themes|ui|web-?app)\//i
+
 const plain = (text: string) => text.replace(/[^a-z0-9]/gi, '').toLowerCase()
 
 /** Finds functions and types by their names alone, for where nobody tells what something is called on. */
@@ -67,10 +70,19 @@ export class Definitions {
   }
 
   /** @param owners what it is called on, the nearest first: `adminForms` may be a thing from `admin-forms.ts` */
-  function(name: string, { language }: Module, ...owners: string[]): readonly Place[] {
+  function(name: string, { language, path }: Module, ...owners: string[]): readonly Place[] {
+    const isPage = forPages.test(path)
     const find = (all: Index, definition: RegExp) =>
-      onceIn(all, language, () => this.#read(language, definition)).get(name) ?? []
-    const all = find(this.#functions, functions[language])
+      (onceIn(all, language, () => this.#read(language, definition)).get(name) ?? []).filter(
+        (one) => isPage || !forPages.test(one.path),
+      )
+    const [owner = ''] = owners
+    // In Rust, each function of a type stands in an `impl` of that.
+    const isOfOwner = ({ path }: Place) =>
+      language !== 'rust' ||
+      !/^[A-Z]/.test(owner) ||
+      new RegExp(`impl\\b.*\\b${owner}\\b`).test(this.#textOf(path))
+    const all = find(this.#functions, functions[language]).filter(isOfOwner)
     const within = language === 'javascript' ? find(this.#members, members) : []
     const [kind = ''] = /[A-Z]?[a-z]{3,}\d*$/.exec(owners[0] ?? '') ?? []
     for (const word of new Set([...owners, kind].map(plain))) {

@@ -10,7 +10,8 @@ const step = 0.4
 /** Code so many lines from an answer has less to do with it. */
 const longestDetour = 15
 
-const comment = /^\s*(?:\/\/|#(?!\[)|\*|\/\*)/
+/** But not `* @return Vote[]`, which names a type. */
+const comment = /^\s*(?:\/\/|#(?!\[)|\*(?! @(?:returns?|var)\b)|\/\*)/
 /** In PHP, classes are also named in quotes. */
 const unlessClass = (text: string) => (text.includes('\\') ? text.slice(1, -1) : "''")
 /** These have half of the program at hand: `func (h *Handler) list()`, `List([FromServices] Connection connection)` */

@@ -1,4 +1,4 @@
-import type { FunctionCode, Mark, TypeCode } from '../code'
+import type { FunctionCode, Mark, Type, TypeCode } from '../code'
 import { onceIn } from '../program/names'
 import type { Program } from '../program/program'
 import type { Located, Module } from '../program/values'
@@ -14,6 +14,10 @@ export interface Part {
   name?: string
   /** A type without its methods. */
   isOutline?: true
+  /** That of the handler. */
+  isAround?: true
+  /** The type that a method stands in. */
+  within?: string
 }
 
 /** Longer types are shown without their methods. */
@@ -33,7 +37,9 @@ export class Excerpts {
     const { code, module } = type
     return onceIn(this.#cut, code, () => {
       const whole = this.#lines(module, firstLine(code), code.lastLine)
-      return whole.text.length > longestWhole ? this.outline(type) : { ...whole, is: 'type', name: code.name }
+      // Of a service, no method says what is sent of it.
+      if (whole.text.length > longestWhole) return this.outline(type, isActing.test(code.name))
+      return { ...whole, is: 'type', name: code.name }
     })
   }
 
@@ -52,8 +58,8 @@ export class Excerpts {
         module.language !== 'python' && fields.has(method.name.replace(isRead, '').toLowerCase())
       const isRest = isRead.test(method.name) && !isKnown
       const isShown = !isAround && (isMarked || isRest)
-      // Without a type, only its code says what it gives: serializers of Python compute there what they send.
-      if (isShown && !method.returns && end - first < 60) continue
+      // Without a type that says it, only its code tells what it gives: serializers of Python compute there what they send.
+      if (isShown && !saysAll(method.returns) && end - first < 60) continue
       const named = lines.findIndex((line, at) => at >= first && line?.includes(`${method.name}(`))
       lines.fill(undefined, isShown && named >= 0 ? named + 1 : from, end)
     }
@@ -66,6 +72,7 @@ export class Excerpts {
       is: 'type',
       name: code.name,
       isOutline: true,
+      ...(isAround && { isAround: true }),
       lastLine: whole.line,
       text: lines.filter(isSaid).join('\n'),
     }
@@ -82,12 +89,20 @@ export class Excerpts {
     return onceIn(this.#cut, code, () => {
       const start = module.language === 'javascript' ? this.#beginning(module, code.line) : firstLine(code)
       const first = this.#told(module, start) ?? start
+      const holder = holding(code, module)[0]
       return {
         ...this.#lines(module, Math.min(first, firstLine(code)), code.lastLine),
         is: 'function',
         name: code.name,
+        ...(holder && { within: holder.code.name }),
       }
     })
+  }
+
+  /** All of a class that answers by itself. */
+  whole({ code, module }: Located<'type'>): Part {
+    const { name, lastLine } = code
+    return { ...this.#lines(module, firstLine(code), lastLine), is: 'function', name, within: name }
   }
 
   /** `export const list: Handler<Query, Cars> = (request) => …` may begin some lines above, with what it takes and gives. */
@@ -117,6 +132,14 @@ export class Excerpts {
   }
 }
 
+/** What such a type has does something: it is called, not sent. */
+export const isActing =
+  /(?:service|repository|controller|handler|manager|client|provider|factory|state|context|dao|registry|database|db|connection|driver)(?:impl)?$/i
+
+/** The types that a method stands in. */
+export const holding = ({ line }: FunctionCode, { types }: Module): Located<'type'>[] =>
+  [...types.values()].filter(({ code }) => code.methods.some((method) => method.line === line))
+
 const methodsIn = ({ methods, fields, inner }: TypeCode): FunctionCode[] => [
   ...methods,
   ...fields.flatMap(({ value }) => (value?.is === 'function' ? [value.code] : [])),
@@ -125,6 +148,12 @@ const methodsIn = ({ methods, fields, inner }: TypeCode): FunctionCode[] => [
 
 /** What is sent of an object may be what these give. */
 export const isRead = /^(?:get|is)(?:_|(?=[A-Z]))/
+/** `-> dict` says as little as nothing. */
+const saysAll = (type: Type | undefined) =>
+  type !== undefined &&
+  !/^(?:map|unknown)$/.test(type.is) &&
+  !(type.is === 'named' && /^(?:Any|array|dict|list|mixed|object|tuple)$/i.test(type.name))
+
 /** `@JsonProperty("title") abstract String title();` */
 const isOfData = ({ name }: Mark) => /json|column|property/i.test(name)
 
@@ -139,20 +168,28 @@ const mostLines = 300
 /** What a function takes and gives is not written in more lines than these. */
 const mostAbove = 30
 const goesOn = /[=,|&+([{.<]\s*$/
-/** `order: (order) => { … },` */
-const endsMember = /^\s*[)}\]]+,\s*$/
+/** `path('orders/', list_orders),`, `order: (order) => { … },` */
+const endsMember = /[)}\]],\s*$/
 const isMore = /^\s*[.|&?>]/
 
 /** How many lines it takes until all brackets that open in them are closed. */
-function statementLength(lines: readonly string[]): number {
+export function statementLength(lines: readonly string[]): number {
   let depth = 0
+  // `.route('/orders', get(list))` is one of a chain.
+  const isLink = /^\s*\./.test(lines[0] ?? '')
   for (const [at, line] of lines.entries()) {
+    if (/^\s*(?:\/\/|\/?\*)/.test(line)) continue
     const words = line.replace(quoted, '')
+    // What a line opens and closes itself, as `{},` between types, ends nothing.
+    const isInside = at === 0 || depth > 0
     for (const sign of words) {
       if (/[([{]/.test(sign)) depth++
       else if (/[)\]}]/.test(sign)) depth--
     }
-    const isOver = endsMember.test(words) || (!goesOn.test(words) && !isMore.test(lines[at + 1] ?? ''))
+    const isOver =
+      isLink ||
+      (isInside && endsMember.test(words)) ||
+      (!goesOn.test(words) && !isMore.test(lines[at + 1] ?? ''))
     if (depth <= 0 && isOver) return at + 1
   }
   return lines.length

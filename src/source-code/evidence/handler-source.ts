@@ -1,39 +1,42 @@
 import type { OpenParts } from '../../codescan/model/scan-result'
-import type { FunctionCode } from '../code'
 import { codeOf } from '../frameworks/handler-code'
 import type { FoundRoute, Route } from '../frameworks/routes'
 import type { Contract } from '../program/contract'
 import { onceIn } from '../program/names'
 import type { Tracing } from '../program/natives'
 import { once } from '../program/once'
-import { allOf, type Located, type Module, type Value } from '../program/values'
+import { allOf, type Located, type Value } from '../program/values'
 import { Distances } from './distances'
-import { Excerpts, type Part } from './excerpts'
+import { Excerpts, holding, isActing, type Part } from './excerpts'
+import { MappedTypes } from './mapped-types'
 import { NamedCode } from './named-code'
 import { ProgramRules } from './program-rules'
 import { fitting, ShownParts } from './shown-parts'
 
 /** So much text is as far to go as one step from name to name; all fields of a type count. */
-const step = { function: 6000, value: 6000, type: 16_000 }
+const step = { function: 6000, value: 6000, type: 8000 }
+const longest = 1.5
 /** `.map((user) => …)` belongs to what is around it. */
 const isPiece = /^\s*(?:\.|return\b)/
 /** So much farther away is what may only share a name. */
 const guess = 1.5
 /** What is farther away says nothing of the open parts. */
-const farthest = 7
+const farthest = 5
 
 /** These tell how an operation fails, or who may call it. */
 const isOfRefusal = {
   type: /(?:error|exception|guard|policy|logger)s?$/i,
   function: /error|exception|guard|permission|logger|audit|^(?:notfound|badrequest|unauthorized|forbid)/i,
 }
-/** What such a type has does something: it is called, not sent. */
-const isActing = /(?:service|repository|controller|handler|manager|client|provider|factory|state)(?:impl)?$/i
 const isOfRequest = /(?:request|command|input|params|query)$/i
 
 /** What lies there serves all operations, and says something only of those that are there for it. */
 const isBehind =
   /(?:^|[/_.-])(?:auth\w*|identity\w*|jwt\w*|json_?web_?token|secrets?|log(?:s|ger|ging)?|tracing|telemetry|metrics|migrations)(?=[/_.-]|$)/i
+
+const readsRequest = /req(?:uest)?\b|\bheaders?\b|\bcookies?\b|\b(?:ctx|context)\b|getparameter/i
+/** What a service or a database has at hand says nothing of an answer; what a controller takes may. */
+const isHolder = ({ is, name = '', isAround }: Part) => is === 'type' && isActing.test(name) && !isAround
 
 /** `get_current_user`, `requireAdmin`, `AuthGuard.canActivate` */
 const looksWho =
@@ -43,6 +46,8 @@ const filterNames = /\b[A-Z]\w+(?:Middleware|Interceptor|Filter|Authenticat(?:io
 /** As much of the middleware is shown beside all else. */
 const mostGuards = 4000
 const mostAsked = 30
+const longestHolder = 5000
+const mostUnnamed = 4000
 
 /** Finds the code that tells what operations take and answer, and who may call them. */
 class HandlerSources {
@@ -50,6 +55,7 @@ class HandlerSources {
   readonly #named: NamedCode
   readonly #distances = new Distances()
   readonly #rules: ProgramRules
+  readonly #mapped: MappedTypes
   /** What parts name that may look who is asking. */
   readonly #asked = new Map<string, readonly Part[]>()
 
@@ -57,6 +63,7 @@ class HandlerSources {
     this.#excerpts = new Excerpts(tracer.program)
     this.#named = new NamedCode(tracer, this.#excerpts)
     this.#rules = new ProgramRules(tracer.program)
+    this.#mapped = new MappedTypes(tracer.program, this.#excerpts)
   }
 
   /**
@@ -92,7 +99,9 @@ class HandlerSources {
         const [key, { part, distance }] = nearestOf(waiting)
         waiting.delete(key)
         const one = shown.add(part)
-        if (!one) continue
+        if (!one || isHolder(one)) continue
+        const unnamed = [...this.#mapped.of(one), ...this.#named.implementing(one)]
+        for (const next of unnamed) wait(next, distance + 1)
         for (const [word, far] of this.#distances.of(one, open, distance)) {
           const meant = this.#meantBy(word, one, functions)
           for (const next of meant) wait(next, far + lengthOf(next) + detour(next))
@@ -107,10 +116,15 @@ class HandlerSources {
     for (const part of this.#around(route)) wait(part, /\bserializer_class\b/.test(part.text) ? 0.5 : 2)
     follow()
     // What is called without being named: what a framework finds by itself, and middleware, which may read a request.
-    for (const part of [...functions.values()].flat()) {
+    let unnamed = mostUnnamed
+    for (const part of [...functions.values()]
+      .flat()
+      .toSorted((one, other) => lengthOf(one) - lengthOf(other))) {
       const isOther =
         isPiece.test(part.text) || named.has(placeOf(part)) || (!open.isAsked && /\bnext\b/.test(part.text))
-      if (!isOther) wait(part, 2 + lengthOf(part) + detour(part))
+      if (isOther || !readsRequest.test(part.text)) continue
+      unnamed -= part.text.length
+      if (unnamed > 0) wait(part, 2 + lengthOf(part) + detour(part))
     }
     follow()
     if (last) shown.add(last)
@@ -119,19 +133,25 @@ class HandlerSources {
     const above = this.#rules.above(route)
     const before = [
       ...this.#named.filtersBy(route.module, filters),
+      ...start
+        .slice(0, 1)
+        .flatMap(({ module, text }) => this.#named.extracting(module, text.split('{', 1)[0]!)),
       ...start.flatMap((part) => this.#askedBy(part, part.text + above.join())),
       ...this.#asking([...guards, ...route.handlers.slice(0, -1)], functions),
     ]
     // `setup_request` calls `enable_authz`, and that reads the key.
     for (const part of before) if (before.length < mostAsked) before.push(...this.#askedBy(part))
-    const unseen = before.filter(({ text }) => !shown.text.includes(text))
-    return [shown.text, ...fitting(unseen, Math.min(room, mostGuards)), ...above, ...rules].join('\n\n')
+    const { text } = shown
+    const unseen = before.filter(
+      (one) => !text.includes(one.text) && !before.some((other) => isInside(one, other)),
+    )
+    return [text, ...fitting(unseen, Math.min(room, mostGuards)), ...above, ...rules].join('\n\n')
   }
 
   /** `[Verify]`, `@RequiresLogin`: what stands on a handler, or on its class. */
   #marksOf(route: Route): string[] {
     const handler = codeOf(route)
-    const types = handler ? this.#holding(handler.code, handler.scope.module) : []
+    const types = handler ? holding(handler.code, handler.scope.module) : []
     return [handler?.code, ...types.map(({ code }) => code)].flatMap((one) =>
       (one?.marks ?? []).map(({ name }) => name),
     )
@@ -173,13 +193,19 @@ class HandlerSources {
     const { module } = route
     const handler = codeOf(route)
     const added = this.#exportedAs(route) ?? this.#excerpts.statement(module, route.line)
-    if (!handler || this.#exportedAs(route)) return [added]
-    return isWithin(handler, added) ? [added] : [this.#partOf(handler), added, ...this.#written(handler)]
+    if (this.#exportedAs(route)) return [added]
+    if (!handler) return [...this.#named.views(module, added.text), added]
+    // What marks a method says as much as what is in it.
+    if (isWithin(handler, added) && handler.code.marks.length === 0) return [added]
+    const written = this.#written(handler)
+    return isWithin(handler, added)
+      ? [this.#partOf(handler), ...written]
+      : [this.#partOf(handler), added, ...written]
   }
 
   /** `export const GET = wrapped(async (request) => …)` */
   #exportedAs({ module, method }: Route): Part | undefined {
-    return this.#named.value(module, method)
+    return module.language === 'javascript' ? this.#named.values.find(module, method) : undefined
   }
 
   /** What it wraps the same way is the same for many others. */
@@ -191,8 +217,17 @@ class HandlerSources {
   /** The class that the handler belongs to: what holds for all of its methods may stand there. */
   #around(route: Route): Part[] {
     const handler = codeOf(route)
-    const types = handler ? this.#holding(handler.code, handler.scope.module) : []
-    return types.map((type) => this.#excerpts.outline(type, true))
+    const own = handler ? holding(handler.code, handler.scope.module) : []
+    // What marks the class below counts as well: `[ApiController] class BaseController`.
+    const types = [...own, ...own.flatMap((type) => this.#named.bases(type))]
+    // `class Create : PageModel` may hold what handles its own commands.
+    const isWhole = ({ code }: Located<'type'>) => code.inner.some(({ methods }) => methods.length > 0)
+    return types.map((type) => {
+      const whole = isWhole(type) ? this.#excerpts.whole(type) : undefined
+      return whole && whole.text.length <= longestHolder
+        ? { ...whole, is: 'type' as const, isAround: true as const }
+        : this.#excerpts.outline(type, true)
+    })
   }
 
   #partOf({ code, scope: { module } }: Located<'function'>): Part {
@@ -201,7 +236,7 @@ class HandlerSources {
 
   /** The methods that do what an interface only declares. */
   #written({ code, scope: { module } }: Located<'function'>): Part[] {
-    const declaring = this.#holding(code, module).find((type) => type.code.sort === 'interface')
+    const declaring = holding(code, module).find((type) => type.code.sort === 'interface')
     if (!declaring) return []
     return this.#named
       .building(module.language, declaring.code.name)
@@ -212,14 +247,13 @@ class HandlerSources {
       )
   }
 
-  #holding(code: FunctionCode, { types }: Module): Located<'type'>[] {
-    return [...types.values()].filter((type) => type.code.methods.some(({ line }) => line === code.line))
-  }
-
   #meantBy(word: string, part: Part, functions: ReadonlyMap<string, Part[]>): readonly Part[] {
-    const { module, is, name, isOutline } = part
+    const { module, is, name, isOutline, within } = part
     // Others of its own name take something else.
-    const meant = is === 'function' && word === `${name}(` ? [] : this.#named.find(module, word)
+    const meant =
+      is === 'function' && word === `${name}(`
+        ? []
+        : this.#named.find(module, word, within ?? (is === 'type' ? name : undefined))
     if (isOutline) return meant.filter((one) => one.module !== module || one.is !== 'function')
     const called = (functions.get(/[\w$]*(?=\(?$)/.exec(word)![0]) ?? []).filter(
       (one) => one.module !== module || one.lastLine !== part.lastLine,
@@ -229,7 +263,7 @@ class HandlerSources {
 
   /** What may be called so, where following the program did not lead to any: others may only share the name. */
   #guessed(word: string, { module, isOutline }: Part): readonly Part[] {
-    return isOutline || !word.endsWith('(') ? [] : this.#named.called(module, word)
+    return isOutline || !word.endsWith('(') || word.startsWith('__') ? [] : this.#named.called(module, word)
   }
 }
 
@@ -245,7 +279,7 @@ function nearestOf<Waiting extends { distance: number }>(
 
 const placeOf = ({ module, line, lastLine }: Part) => `${module.path} ${line} ${lastLine}`
 
-const lengthOf = ({ text, is }: Part) => Math.min(1, text.length / step[is])
+const lengthOf = ({ text, is }: Part) => Math.min(longest, text.length / step[is])
 
 /** The type says more than `getName() { return this.name; }`. */
 const isAccessor = ({ name = '', text }: Part) => text.length < 250 && /^(?:[gs]et|is|has)[A-Z_]/.test(name)
@@ -261,6 +295,12 @@ function detourTo(part: Part, { isAsked }: OpenParts): number {
   if (is !== 'type') return isAccessor(part) ? 2 : 0
   return isActing.test(name) ? 2 : isOfRequest.test(name) && !isAsked ? 2 : 0
 }
+
+const isInside = (one: Part, other: Part): boolean =>
+  one.module === other.module &&
+  one.line >= other.line &&
+  one.lastLine <= other.lastLine &&
+  one.text.length < other.text.length
 
 const isWithin = ({ code, scope }: Located<'function'>, { module, line, lastLine }: Part): boolean =>
   scope.module === module && line <= code.line && code.lastLine <= lastLine

@@ -5,17 +5,14 @@ import type { Tracing } from '../program/natives'
 import { typeAround } from '../program/program'
 import type { Located, Module } from '../program/values'
 import { Definitions, type Place } from './definitions'
-import { type Excerpts, isRead, type Part } from './excerpts'
+import { type Excerpts, isActing, isRead, type Part } from './excerpts'
+import { NamedValues } from './named-values'
 
 /** Of more types that build on one, none is shown. */
 const mostKinds = 6
+const mostBases = 6
 /** Longer types don't stand for those that are defined inside them. */
 const longestAround = 4000
-
-/** `const bookSchema = z.object({ … })` */
-const definition = /^(?:(?:export )?(?:const|let|var) (\w+)|(\w+)(?::[^=\n]+)? = )/gm
-/** Of these every file has some, and they say nothing of an operation. */
-const usual = /^(?:app|log|logger|router)$/
 
 const isWriting =
   /^(?:to_?(?:array|json|dict|representation|response)|as_dict|json_?serialize|(?:un)?marshal_?\w*|rules|casts|transform|build_?form|validate)$/i
@@ -26,8 +23,7 @@ const isFiltering =
 /** Finds the types, values and functions that names in the text of a file stand for. */
 export class NamedCode {
   readonly #meant = new Map<string, readonly Part[]>()
-  /** The lines in which the values of a file are defined. */
-  readonly #defined = new Map<Module, ReadonlyMap<string, number>>()
+  readonly values: NamedValues
   readonly definitions: Definitions
 
   constructor(
@@ -35,25 +31,43 @@ export class NamedCode {
     private readonly excerpts: Excerpts,
   ) {
     this.definitions = new Definitions(tracer.program)
+    this.values = new NamedValues(tracer, excerpts)
   }
 
-  /** @param word `User`, `models.User`, `users.find(` */
-  find(module: Module, word: string): readonly Part[] {
-    return onceIn(this.#meant, `${module.path} ${word}`, () => this.#find(module, word))
+  /**
+   * @param word `User`, `models.User`, `users.find(`
+   * @param within the type in whose methods it stands
+   */
+  find(module: Module, word: string, within = ''): readonly Part[] {
+    return onceIn(this.#meant, `${module.path} ${word} ${within}`, () => this.#find(module, word, within))
+  }
+
+  /** `path('orders/', ListOrders.as_view())`: the class answers as a whole. */
+  views(module: Module, text: string): readonly Part[] {
+    return Array.from(text.matchAll(/([\w.]+)\.as_view\(/g), ([, name]) => name!).flatMap((name) => {
+      const type = this.#typeNamed(module, name)
+      return type ? this.excerpts.whole(type) : []
+    })
   }
 
   /** The functions that may be called so, where following the program did not lead to any. */
   called(module: Module, word: string): readonly Part[] {
     return onceIn(this.#meant, `${module.path} ${word})`, () => {
-      const [name, ...owners] = word.match(/\w+/g)!.toReversed()
-      return this.definitions.function(name!, module, ...owners).flatMap((place) => this.#at(place, name!))
+      const [said, ...before] = word.match(/\w+/g)!.toReversed()
+      // `use orders::list_orders as list`
+      const taken = module.code.imports.find(
+        ({ local, imported }) => local === said && imported !== said && /^\w+$/.test(imported),
+      )
+      const name = taken?.imported ?? said!
+      const owners = taken ? taken.from.match(/\w+/g)!.toReversed() : before
+      return this.definitions.function(name, module, ...owners).flatMap((place) => this.#at(place, name))
     })
   }
 
   /** `User.id` stands for the type as well. */
-  #find(module: Module, word: string): readonly Part[] {
+  #find(module: Module, word: string, within: string): readonly Part[] {
     const parts = word.replace('(', '').split(/\??\.|::|->|\\/)
-    const value = this.value(module, parts[0]!, parts[1] ?? '')
+    const value = this.values.find(module, parts[0]!, parts[1] ?? '')
     if (value) return [value]
     for (let end = parts.length; end > 0; end--) {
       if (!/^[A-Z]/.test(parts[end - 1]!) && (module.language !== 'go' || parts.length > 1)) continue
@@ -66,17 +80,46 @@ export class NamedCode {
       const constant = this.#constant(type, parts[end] ?? '')
       return constant ? [constant] : this.#partsOf(type)
     }
+    // `.route('/orders', get(list_orders))`
+    const isHandedOver = module.language === 'rust' && parts.length === 1 && !word.endsWith('(')
+    if (isHandedOver)
+      return module.code.imports.some(({ local }) => local === word) ? this.called(module, word) : []
     const isOwn = parts.length === 1 || (parts.length === 2 && /^(?:this|self|cls|static)$/.test(parts[0]!))
     if (!isOwn || !word.endsWith('(')) return []
-    const methods = [...module.types.values()].flatMap(({ code }) => code.methods)
-    return methods
-      .filter(({ name }) => name === parts.at(-1))
+    const holder = module.types.get(within)
+    return holder
+      ? this.#inherited(holder, parts.at(-1)!)
+      : [...module.types.values()].flatMap((type) => this.#methods(type, parts.at(-1)!))
+  }
+
+  #methods({ code, module }: Located<'type'>, name: string): Part[] {
+    return code.methods
+      .filter((method) => method.name === name)
       .map((method) => this.excerpts.callable(module, method))
+  }
+
+  /** What a method calls on its own object is its type's, or that of a type which this builds on. */
+  #inherited(type: Located<'type'>, name: string, depth = 0): Part[] {
+    const own = this.#methods(type, name)
+    if (own.length > 0 || depth > mostBases) return own
+    for (const base of this.bases(type)) {
+      const found = this.#inherited(base, name, depth + 1)
+      if (found.length > 0) return found
+    }
+    return []
+  }
+
+  /** The types that this one builds on, as far as the project has them. */
+  bases({ code, module }: Located<'type'>): Located<'type'>[] {
+    return code.bases.flatMap((base) =>
+      base.is === 'named' ? (this.#typeNamed(module, base.name) ?? []) : [],
+    )
   }
 
   #partsOf(type: Located<'type'>): Part[] {
     const outer = typeAround.get(type.code)
-    const whole = outer && this.excerpts.type(outer)
+    // `GetOrders` may hold a `Query`, and what handles that.
+    const whole = outer && { ...this.excerpts.whole(outer), is: 'type' as const }
     if (whole && whole.text.length <= longestAround) return [whole]
     return [
       this.excerpts.type(type),
@@ -99,12 +142,23 @@ export class NamedCode {
   #typeNamed(module: Module, name: string): Located<'type'> | undefined {
     const { meanings, program } = this.tracer
     const found = meanings.find(module, name)
-    if (found?.is === 'type') return found
+    if (found?.is === 'type' && !(module.language === 'csharp' && this.#isInner(found, module, name)))
+      return found
+    // What another language imports and the project doesn't have is a package's own.
+    const isForeign =
+      module.language !== 'javascript' && module.code.imports.some((one) => one.local === name)
+    if (isForeign) return undefined
     const last = name.slice(name.lastIndexOf('.') + 1)
     const [only, ...others] = found || last === name ? [] : program.defining(module.language, last)
     if (only && others.length === 0) return only.types.get(last)
     const [place] = this.definitions.type(last, module)
-    return place && program.module(place.path)?.types.get(last)
+    const type = place && program.module(place.path)?.types.get(last)
+    return type && this.#isInner(type, module, name) ? undefined : type
+  }
+
+  /** `Data` inside of a class is known to that only, elsewhere it needs its name before it. */
+  #isInner(type: Located<'type'>, module: Module, name: string): boolean {
+    return !name.includes('.') && type.module !== module && typeAround.has(type.code)
   }
 
   /** What a definition that was found by its name alone belongs to. */
@@ -139,7 +193,7 @@ export class NamedCode {
 
   /** `interface Trace {}` says nothing of what is sent: the types that build on it do. */
   #kindsOf({ code, module: { language } }: Located<'type'>): Part[] {
-    const isData = code.methods.every(({ name }) => isRead.test(name))
+    const isData = code.methods.every(({ name }) => isRead.test(name)) && !isActing.test(code.name)
     if (!isData || !(code.sort === 'interface' || code.abstract)) return []
     const kinds = this.building(language, code.name).filter(({ code: { bases } }) =>
       bases.some((base) => base.is === 'named' && base.name === code.name),
@@ -163,6 +217,24 @@ export class NamedCode {
     return handlers.length > mostKinds ? [] : handlers
   }
 
+  /** What does what a method of an interface, or an abstract one, only declares. */
+  implementing({ module, text, name = '', within }: Part): Part[] {
+    if (!within || !/\)[^(){}=]*;\s*$/.test(text)) return []
+    const found = this.building(module.language, within).flatMap((type) => this.#methods(type, name))
+    return found.length > mostKinds ? [] : found
+  }
+
+  /** In Rust, `user: User` may be what a request is asked for: `impl FromRequest for User`. */
+  extracting(module: Module, head: string): Part[] {
+    if (module.language !== 'rust') return []
+    const types = new Set(head.match(/\b[A-Z]\w+/g))
+    return [...types].flatMap((type) =>
+      ['from_request', 'from_request_parts'].flatMap((name) =>
+        this.definitions.function(name, module, type).flatMap((place) => this.#at(place, name)),
+      ),
+    )
+  }
+
   /** What types of these names do with a request; in C#, the mark `[Verify]` stands for `VerifyAttribute`. */
   filtersBy(module: Module, names: readonly string[]): Part[] {
     return [...new Set(names)]
@@ -179,51 +251,5 @@ export class NamedCode {
     const modules = this.tracer.program.building(language, name)
     const isNamed = (one: Type): boolean => one.is === 'named' && (one.name === name || one.of.some(isNamed))
     return modules.flatMap(({ types }) => [...types.values()]).filter(({ code }) => code.bases.some(isNamed))
-  }
-
-  /**
-   * Of scripts and Python: schemas and settings are values there.
-   *
-   * @param member of a whole file that goes by this name: `import * as users from './users'`
-   */
-  value(module: Module, name: string, member = ''): Part | undefined {
-    if (module.language !== 'javascript' && module.language !== 'python') return undefined
-    const own = this.#valueIn(module, name)
-    if (own) return own
-    const taken = module.code.imports.find(({ local }) => local === name)
-    if (!taken) return undefined
-    const wanted = taken.imported === '*' ? member : taken.imported
-    return this.#exported(module, taken.from, wanted)
-  }
-
-  #exported(module: Module, from: string, name: string, depth = 0): Part | undefined {
-    const other = this.tracer.names.moduleAt(from, module)
-    if (!other || depth > 3) return undefined
-    const own = this.#valueIn(other, name)
-    if (own) return own
-    for (const { as, from: next } of other.code.exports ?? []) {
-      const found = next && (as === '*' || as === name) && this.#exported(other, next, name, depth + 1)
-      if (found) return found
-    }
-    return undefined
-  }
-
-  #valueIn(module: Module, name: string): Part | undefined {
-    const line = onceIn(this.#defined, module, () => this.#definedIn(module)).get(name)
-    if (line) return this.excerpts.statement(module, line)
-    const [made] = module.code.body.flatMap((one) =>
-      one.is === 'function' && one.code.name === name ? [one.code] : [],
-    )
-    return made && this.excerpts.callable(module, made)
-  }
-
-  #definedIn({ path }: Module): ReadonlyMap<string, number> {
-    const found = new Map<string, number>()
-    const lines = this.tracer.program.excerpt(path, 1, Number.POSITIVE_INFINITY).split('\n')
-    for (const [at, text] of lines.entries()) {
-      for (const [, constant, name = constant!] of text.matchAll(definition))
-        if (!usual.test(name) && !text.includes('= require(')) found.set(name, at + 1)
-    }
-    return found
   }
 }

@@ -7,13 +7,14 @@ import { onceIn } from '../program/names'
 import type { Program } from '../program/program'
 import type { Module } from '../program/values'
 import { isTestFile } from '../test-files'
+import { statementLength } from './excerpts'
 
 /**
  * What says how a program writes its answers: `property-naming-strategy: SNAKE_CASE`, `options.PropertyNamingPolicy = null`,
  * `mapper.setSerializationInclusion(NON_NULL)`, `pydantic==1.10`
  */
 const writing =
-  /(?:property[-_]?naming|naming[-_]?(?:strateg|polic))\w*(?:\.\w+)?[ "']*[:=(]|inclusion\b|\bset_?mix_?ins?\(|add_?mix_?in\(|mix_?ins?\w*\.put\(|ignore_?condition|null_?value_?handling|\bconverters\.add\(|contract_?resolver|write[-_]dates|\bwithout_?wrapping\(|rotate_refresh|^\s*["']?pydantic\b/gim
+  /(?:property[-_]?naming|naming[-_]?(?:strateg|polic))\w*(?:\.\w+)?[ "']*[:=(]|inclusion\b|\bset_?mix_?ins?\(|add_?mix_?in\(|mix_?ins?\w*\.put\(|ignore_?condition|null_?value_?handling|\bconverters\.add\(|contract_?resolver|write[-_]dates|\bwithout_?wrapping\(|rotate_refresh|^\s*["']?pydantic\b|\bparse_?int8\b|settypeparser\(|big_?number_?strings|date_?strings\b|decimal_?numbers\b|\btype_?cast\b/gim
 /** What names columns says nothing of answers, nor does what holds for a single class. */
 const isOther =
   /hibernate|doctrine|schema\.Naming|\borm\b|physical|implicit|@Json|^\s*(?:\/\/|\*|#)|^import\b|^using\b/i
@@ -36,7 +37,26 @@ const longestFile = 2200
 const saysNothing = /^\s*(?:$|\/\/|\/?\*|#(?!\[)|import\b|using\b|use\b|package\b)/
 
 const mounts = /(?:\.|->|::)(?:use|group|with|middleware|layer|wrap|scope|nest|merge|add_?middleware)\w*\(/i
-const mostMounts = 10
+const mostMounts = 20
+const mostOfMount = 12
+
+/** `if (isAdminServer) {`: a route may be there in some installations only. */
+function conditionsAround(own: string, lines: readonly string[]): ReadonlySet<number> {
+  const depthOf = (line: string) => line.search(/\S/)
+  const found = new Set<number>()
+  let depth = depthOf(own)
+  for (let at = lines.length - 1; at >= 0 && depth > 0; at--) {
+    const line = lines[at]!
+    if (depthOf(line) < 0 || depthOf(line) >= depth) continue
+    depth = depthOf(line)
+    if (/^\s*(?:\} ?)?(?:if|else|elif|switch|case)\b/.test(line)) found.add(at)
+  }
+  return found
+}
+
+/** What Django is told about signing in, and of what stands before all views. */
+const settingsOfDjango =
+  /^[ ]{0,4}(?:MIDDLEWARE|REST_FRAMEWORK|AUTHENTICATION_BACKENDS|JWT_AUTH|SIMPLE_JWT|OAUTH2_PROVIDER|NINJA\w*)\b\s*\+?=/
 
 interface File {
   path: string
@@ -57,7 +77,7 @@ export class ProgramRules {
     const { written, guarded } = onceIn(this.#all, language, () => {
       const found = { written: [] as File[], guarded: [] as File[] }
       for (const file of this.#filesIn(language)) {
-        if (!isForItself.test(file.path)) found.written.push(...linesIn(file))
+        if (!isForItself.test(file.path)) found.written.push(...linesIn(file, language))
         found.guarded.push(...guardsIn(file))
       }
       return found
@@ -69,13 +89,20 @@ export class ProgramRules {
     )
   }
 
-  /** The lines above a route that may put something before it: `v1 := app.Group("/v1").Use(signedIn)` */
+  /**
+   * The lines above a route that may put something before it, and the conditions that it stands in:
+   * `v1 := app.Group("/v1").Use(signedIn)`
+   */
   above({ module: { path }, line }: Pick<Route, 'module' | 'line'>): readonly string[] {
-    const lines = this.program.excerpt(path, 1, line - 1).split('\n')
-    const mounting = lines.filter(
-      (one) => one.length <= longestLine && mounts.test(one) && !saysNothing.test(one),
-    )
-    return mounting.length > 0 ? [`--- ${path} ---\n${mounting.slice(-mostMounts).join('\n')}`] : []
+    const lines = this.program.excerpt(path, 1, line).split('\n')
+    const own = lines.pop()!
+    const conditions = conditionsAround(own, lines)
+    const found = lines.flatMap((one, at) => {
+      if (conditions.has(at)) return [one]
+      if (one.length > longestLine || !mounts.test(one) || saysNothing.test(one)) return []
+      return lines.slice(at, at + Math.min(mostOfMount, statementLength(lines.slice(at, at + mostOfMount))))
+    })
+    return found.length > 0 ? [`--- ${path} ---\n${found.slice(-mostMounts).join('\n')}`] : []
   }
 
   *#filesIn(language: LanguageId): Generator<File> {
@@ -92,12 +119,15 @@ function nearest(files: readonly File[], to: string): readonly File[] {
   return files.filter((_, at) => shared[at] === most)
 }
 
-function linesIn({ path, text }: File): File[] {
+function linesIn({ path, text }: File, language: LanguageId): File[] {
   const found = Array.from(text.matchAll(writing), ({ index }) => {
     const end = text.indexOf('\n', index + 1)
     return text.slice(text.lastIndexOf('\n', index) + 1, end < 0 ? undefined : end)
   })
-  const lines = [...new Set(found)].filter((line) => line.length <= longestLine && !isOther.test(line))
+  const isOfOther = (line: string) => language !== 'python' && /pydantic/i.test(line)
+  const lines = [...new Set(found)].filter(
+    (line) => line.length <= longestLine && !isOther.test(line) && !isOfOther(line),
+  )
   return lines.length > 0 ? [{ path, text: publicSource(lines.slice(0, mostLines).join('\n'), path) }] : []
 }
 
@@ -105,6 +135,10 @@ function guardsIn({ path, text: all }: File): File[] {
   if (!mayGuard.test(all)) return []
   const text = publicSource(all, path)
   const lines = text.split('\n').filter((line) => !saysNothing.test(line))
+  const told = lines.flatMap((line, at) =>
+    settingsOfDjango.test(line) ? lines.slice(at, at + statementLength(lines.slice(at))) : [],
+  )
+  if (told.length > 0) return [{ path, text: told.join('\n').slice(0, longestFile * 2) }]
   const at = lines.findIndex((line) => guarding.test(line))
   if (at < 0) return []
   const whole = lines.slice(at).join('\n')

@@ -57,6 +57,8 @@ export class ShownParts {
       (one) =>
         one.module === module &&
         (line === one.line ||
+          // What is defined in a type is shown with it.
+          (is === 'type' && one.isOutline && one.text.includes(part.text.split('\n', 1)[0]!)) ||
           (line > one.line && lastLine <= one.lastLine) ||
           // Of a function that makes functions, what it makes is enough.
           (is !== 'type' && line < one.line && lastLine >= one.lastLine)),
@@ -73,7 +75,8 @@ export class ShownParts {
   }
 }
 
-const placed = ({ module, line, text }: Part): string => `--- ${module.path}:${line} ---\n${text}`
+const placed = ({ module, line, text, name, within }: Part): string =>
+  `--- ${module.path}:${line}${within && within !== name ? ` in ${within}` : ''} ---\n${text}`
 
 /** Those of some parts that fit into so many characters, each whole and once. */
 export function fitting(parts: readonly Part[], most: number): string[] {

@@ -122,7 +122,12 @@ function typeCode(node: Syntax, doc?: string): TypeCode {
     const body: Statement[] = [{ is: 'do', value }]
     code.methods.push({ ...emptyFunction(node, 'constructor'), parameters, body })
   }
+  const parts = node.get('body')?.children ?? []
+  // `record Car(string Name) { public string Name { get; set; } = Name; }`
+  const isWritten = ({ name }: Parameter) =>
+    isRecord && parts.some((part) => part.type === 'property_declaration' && nameOf(part) === name)
   for (const one of parameters) {
+    if (isWritten(one)) continue
     code.fields.push({
       name: one.name,
       marks: one.marks,
@@ -132,7 +137,6 @@ function typeCode(node: Syntax, doc?: string): TypeCode {
       ...(!isRecord && { hidden: true }),
     })
   }
-  const parts = node.get('body')?.children ?? []
   const docs = docsOf(parts, isDoc)
   let count = -1
   for (const part of parts) {

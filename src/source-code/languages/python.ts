@@ -384,10 +384,11 @@ function expression(node: Syntax | undefined): Expression {
         }),
       }
     case 'list':
-    case 'tuple':
     case 'set':
-    case 'expression_list':
       return { is: 'list', items: itemsIn(node) }
+    case 'tuple':
+    case 'expression_list':
+      return { is: 'list', items: itemsIn(node), isTuple: true }
     // `{user.id: user for user in users}` is a dictionary of pairs; with an `if` it has some of them.
     case 'dictionary_comprehension':
       return {

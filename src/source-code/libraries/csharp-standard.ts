@@ -162,6 +162,14 @@ export const csharpStandard: Knowledge = {
       string,
     ),
     ...methods('Split', texts),
+    // `policy.ExecuteAsync(() => cars.Find(id))` tries it several times, or in one transaction.
+    ...each(
+      'any.Execute any.ExecuteAsync',
+      unlessOwn(({ tracer, args, module }) => {
+        const tried = args.find((one) => oneOf(one).is === 'function')
+        return tried && tracer.call(tried, [], module)
+      }),
+    ),
     ...methods('EndsWith HasFlag Equals TryGetValue', boolean),
     ...functions(
       'Convert.ToBase64String Convert.ToHexString Convert.ToString Path.Combine Path.GetTempPath Path.GetRandomFileName Path.GetFullPath Path.GetDirectoryName Encoding.UTF8.GetString Encoding.ASCII.GetString Regex.Replace WebUtility.HtmlEncode WebUtility.UrlEncode HttpUtility.UrlEncode Uri.EscapeDataString File.ReadAllText File.ReadAllTextAsync JsonSerializer.Serialize JsonConvert.SerializeObject Environment.GetEnvironmentVariable Base64UrlEncoder.Encode WebEncoders.Base64UrlEncode',

@@ -13,15 +13,15 @@ export function schemaIn(value: Value | undefined): JsonObject | undefined {
   if (!isRecord(said)) return undefined
   // A schema with `properties` may omit `type: 'object'`.
   const whole = isRecord(said.properties) && said.type === undefined ? { type: 'object', ...said } : said
-  return nullables(whole) as JsonObject
+  return withNulls(whole) as JsonObject
 }
 
-/** `{ type: 'string', nullable: true }`, as Ajv takes it */
-function nullables(schema: unknown): unknown {
-  if (Array.isArray(schema)) return schema.map(nullables)
+/** `{ type: 'string', nullable: true }`, as Ajv and older descriptions of APIs take it */
+export function withNulls(schema: unknown): unknown {
+  if (Array.isArray(schema)) return schema.map(withNulls)
   if (!isRecord(schema) || Object.getOwnPropertySymbols(schema).length > 0) return schema
   const { nullable, ...rest } = Object.fromEntries(
-    Object.entries(schema).map(([name, one]) => [name, nullables(one)]),
+    Object.entries(schema).map(([name, one]) => [name, withNulls(one)]),
   )
   if (nullable === true) return orNull(rest)
   return nullable === undefined || nullable === false ? rest : { nullable, ...rest }

@@ -209,12 +209,13 @@ export class Expressions {
           isOpen ||= whole.is !== 'list' || whole.open === true
           return /^(?:list|input|shaped)$/.test(whole.is) ? this.tracer.itemsOf(value) : value
         })
-        return list(
+        const made = list(
           items.length === 0 && one.type
             ? this.tracer.itemsOf(this.tracer.instance(typedIn(scope, one.type)))
             : items,
           isOpen || (items.length === 0 && one.type !== undefined),
         )
+        return one.isTuple && made.is === 'list' ? { ...made, isTuple: true } : made
       }
       case 'spread':
         return this.evaluate(one.of, scope)
@@ -878,10 +879,13 @@ export class Expressions {
       module: scope.module,
       line: one.line,
       self,
+      args: given.args,
+      named: given.named,
       types,
+      whole: given.whole,
+      data: undefined,
       // `end(...rest)` has any number of arguments.
-      ...(!one.args.some(({ spread }) => spread) && { scope }),
-      ...given,
+      scope: one.args.some(({ spread }) => spread) ? undefined : scope,
     }
     const found = one.makes && to.is === 'function' ? this.#made(to, call) : this.tracer.invoke(to, call)
     if (to.is !== 'function') this.#lend(one.args, scope)
@@ -942,8 +946,9 @@ export class Expressions {
     given: readonly Argument[],
     scope: Scope,
     isForeign: boolean,
-  ): Pick<Call, 'args' | 'named' | 'whole'> {
+  ): Pick<Call, 'args' | 'named' | 'whole' | 'hasMore'> {
     let whole: Input | undefined
+    let hasMore = false
     const args: Value[] = []
     const named = new Map<string, Value>()
     for (const { name, value, spread } of given) {
@@ -960,6 +965,7 @@ export class Expressions {
         else if (one.is === 'input') whole = one.input
         // `router.get('/users', ...handlers)`: there is at least one handler, though their number is unknown.
         else if (scope.module.language === 'javascript') args.push(found)
+        else hasMore = scope.module.language === 'python'
       } else args.push(found)
     }
     // `register(router, settings.BaseURL)`: an unknown text is passed on as a placeholder with the name of the setting.
@@ -968,7 +974,7 @@ export class Expressions {
         if (value.is === 'member' && isSomeText(args[index]!)) args[index] = text(hole(value.name))
       })
     }
-    return { args, named, ...(whole && { whole }) }
+    return { args, named, ...(whole && { whole }), ...(hasMore && { hasMore }) }
   }
 }
 

@@ -55,7 +55,14 @@ export class Members {
     private readonly tracer: Tracing,
     private readonly calls: ReadonlyMap<string, Native>,
     private readonly properties: ReadonlyMap<string, Property>,
-  ) {}
+  ) {
+    this.#forAll = new Map(
+      [...properties].flatMap(([name, one]) => (name.endsWith('.*') ? [[name.slice(0, -2), one]] : [])),
+    )
+  }
+
+  /** What holds for any member of a type of a package, by its name. */
+  readonly #forAll: ReadonlyMap<string, Property>
 
   /** A member of a value, as `value.name` means it. */
   of(value: Value, name: string, module: Module, isCalled = false): Value {
@@ -190,11 +197,11 @@ export class Members {
   #ofInput(input: Input, name: string, module: Module, isCalled: boolean): Value {
     const written = input.written.get(name)
     if (written && !isCalled) return written
-    // `ctx.params.article`, which is no variable of `/articles/:slug`: somebody has put it there.
+    // `request.params.shopId` at `/cars/:id`: one handler may answer several addresses.
     const { path, variables } = this.tracer.contract
     const isAdded =
       input === path && module.language === 'javascript' && /^[a-z_]\w*$/i.test(name) && !isCalled
-    if (isAdded && variables.length > 0 && !variables.some((one) => isVariable(one, name))) return unknown
+    if (isAdded && variables.length > 0 && !variables.some((one) => isVariable(one, name))) return unset
     const self: Value = { is: 'input', input }
     const typed = input.typed && this.own(this.tracer.instance(input.typed), name, module)
     if (typed && (isCalled ? typed.is === 'function' : isKnown(typed))) {
@@ -263,8 +270,7 @@ export class Members {
       case 'outside': {
         // Some types of packages have a rule for any property.
         const path = `${value.path}.${name}`
-        const property =
-          this.properties.get(path) ?? (isCalled ? undefined : this.properties.get(`${value.path}.*`))
+        const property = this.properties.get(path) ?? (isCalled ? undefined : this.#forAll.get(value.path))
         const isCount = name === 'length' && module.language === 'javascript' && value.path.endsWith('()')
         const isWord = /^(?:message|stack)$/.test(name) && module.language === 'javascript'
         return (

@@ -69,6 +69,8 @@ export interface Call {
   types: readonly Typed[]
   /** An input of the request whose members are the arguments: `User(**data)`. */
   whole?: Input
+  /** There are more arguments, which only the running program knows: `answer(**error.details)`. */
+  hasMore?: true
   /** What was noted of the function itself. */
   data?: unknown
   /** The names that are in scope at the call, where all of its arguments are written out. */

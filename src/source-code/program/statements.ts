@@ -17,6 +17,7 @@ import { askedBeside } from './asked-beside'
 import { entriesOf } from './builtins'
 import { byStatus, noteStatus } from './by-status'
 import { isCaught } from './caught'
+import type { Contract } from './contract'
 import { fill, filledIf } from './filled'
 import { mayBeOf } from './fitting-type'
 import type { Following, Frame } from './following'
@@ -55,6 +56,7 @@ import {
   type Typed,
   text,
   textOf,
+  texts,
   typedIn,
   unknown,
   unset,
@@ -430,6 +432,8 @@ export class Statements {
     if (value.is === 'text' && value.isSure && scope.module.language === 'javascript')
       return value.text !== ''
     if (value.is === 'list' && value.isSure && scope.module.language === 'javascript') return true
+    if (one.is === 'input' && scope.module.language === 'javascript' && this.#isOfAddress(test, one.input))
+      return true
     if (one.is === 'input' && one.input.isAbsent) {
       this.tracer.contract.missedAt ??= this.tracer.contract.replies.length
       return false
@@ -448,6 +452,15 @@ export class Statements {
     if (this.tracer.isEmpty(test, scope)) return false
     const isChoice = value.is === 'constant' && typeof value.value === 'boolean'
     return isChoice && this.tracer.isSettled(test, scope) ? value.value === true : undefined
+  }
+
+  /** Whatever is asked for at `/cars/:id`, there is an `id`: `if (id)`, but not `if (found)`, which may be the same. */
+  #isOfAddress(test: Expression, input: Input): boolean {
+    const { path, variables, isAnonymous } = this.tracer.contract
+    const name = test.is === 'name' || test.is === 'member' ? test.name : ''
+    return (
+      input.schema === texts && !isAnonymous && variables.includes(name) && path.members.get(name) === input
+    )
   }
 
   /** `data if data is not None else []`, where a helper was handed something, or nothing */
@@ -567,7 +580,12 @@ export class Statements {
         this.catching += doubt
         // `const { error } = request.query; try { … } catch (error) { … }`: two things of one name.
         if (one.catches && scope.find(one.catches)) inner.names.set(one.catches, unknown)
+        const error = one.catches && this.#caught(one.errors, scope.module)
+        if (error) inner.names.set(one.catches!, error)
+        const isKept = one.catches !== undefined && scope.module.language === 'javascript'
+        const forget = isKept && this.tracer.contract.isAnswering && notedSoFar(this.tracer.contract)
         const isOver = this.execute(one.body, inner, frame)
+        if (forget) forget()
         if (one.catches) inner.names.delete(one.catches)
         this.catching -= doubt
         this.#ownDoubts -= doubt
@@ -698,6 +716,15 @@ export class Statements {
     const inner = new Scope(scope.module, scope)
     this.#let(one, found, inner)
     return this.execute(rest, inner, frame)
+  }
+
+  /** `except ShopError as error: return answer(**error.details)`, where the program describes that one */
+  #caught(types: readonly Type[] | undefined, module: Module): Value | undefined {
+    const [type, another] = types ?? []
+    if (!type || another || module.language !== 'python') return undefined
+    return this.tracer.meanings.of({ type, module }).is === 'defined'
+      ? this.tracer.instance({ type, module })
+      : undefined
   }
 
   /** Of the errors that were thrown since, those of these types stay within. */
@@ -955,8 +982,10 @@ export class Statements {
     // `request.body.owner = request.user.id`, but not `request.body.name = trimmed(request.body.name)`
     const isOwnPart = owner.is === 'input' && name !== undefined && to.is === 'member'
     const isScript = scope.module.language === 'javascript'
-    if (isOwnPart && isScript && this.#ownDoubts === 0 && !owner.input.members.has(name))
-      owner.input.written.set(name, value)
+    // `ctx.params.article = await find(ctx.params.slug)` is always one more.
+    const isApart = isOwnPart && owner.input === this.tracer.contract.path
+    if (isOwnPart && isScript && (this.#ownDoubts === 0 || isApart) && !owner.input.members.has(name))
+      owner.input.written.set(name, this.#ownDoubts === 0 ? value : unknown)
     if (isScript && owner.is === 'input' && name !== undefined && owner.input.members.has(name))
       owner.input.renewed.add(name)
     // `data = order_schema.dump(order); data['notes'] = notes`
@@ -1010,8 +1039,12 @@ export class Statements {
       (this.#isOfAnswer(scope) || (to.is === 'item' && scope.module.language === 'php'))
     ) {
       // `for (const name in row) row[name] = Number(row[name])` says nothing of a single one.
-      if (to.is === 'member' || to.at.is === 'text')
-        this.#replace(to.of, this.#rowWith(owner, name, value, scope), scope)
+      if (to.is === 'member' || to.at.is === 'text') {
+        const row = this.#rowWith(owner, name, value, scope)
+        const isOfEach = isScript && to.of.is === 'name' && scope.isGiven(to.of.name)
+        if (isOfEach) this.tracer.contract.changed.set(owner, row)
+        this.#replace(to.of, row, scope)
+      }
     } else if (owner.is === 'type' && name) owner.statics.set(name, value)
     else if (owner.is === 'module' && name) {
       const home = owner.modules[0]?.scope.names
@@ -1033,6 +1066,16 @@ export class Statements {
       }
       this.members.put(owner, name, value)
     }
+  }
+}
+
+/** Who keeps a whole request with an error that it has led to reads no parameter of it: forgets that. */
+function notedSoFar({ query, path, header, body, bodyTypes }: Contract): () => void {
+  const inputs = [query, path, header, body].map((input) => ({ input, isPassedOn: input.isPassedOn }))
+  const types = new Set(bodyTypes)
+  return () => {
+    for (const { input, isPassedOn } of inputs) input.isPassedOn = isPassedOn
+    for (const type of bodyTypes) if (!types.has(type)) bodyTypes.delete(type)
   }
 }
 

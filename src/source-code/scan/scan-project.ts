@@ -1,4 +1,3 @@
-import { readFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { canonicalJson } from '../../base/canonical-json'
 import { errorText } from '../../base/error-text'
@@ -41,6 +40,7 @@ import { isSettingsFile } from '../settings-files'
 import { isGuarded, isHidden, openSignIns, type Surroundings, signsIn } from '../sign-in/open-sign-ins'
 import { doubtOptional, doubtUnguarded } from '../sign-in/unseen-guards'
 import { isTestFile } from '../test-files'
+import { textOfFile } from '../text-of-file'
 import { type Schemas, schemasOf } from '../types/schemas'
 import { askOnlyForNeeded } from './asked-schemas'
 import {
@@ -129,7 +129,7 @@ export async function scanProject(
   const sources = paths.filter((path) => !isSettingsFile(path))
   const read = (path: string) => {
     try {
-      return readFileSync(join(root, path), 'utf8')
+      return textOfFile(join(root, path))
     } catch {
       return undefined // gone since the folder was listed
     }

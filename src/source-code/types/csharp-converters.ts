@@ -40,7 +40,13 @@ export function writtenIn(code: TypeCode, above: readonly TypeCode[] = []): Json
   const body = methods.find(({ name }) => name === 'Write' || name === 'WriteJson')?.body
   // It leaves that to the one that writes choices by their names.
   if (/"name":"\w*StringEnumConverter"/.test(JSON.stringify(body ?? ''))) return undefined
-  const calls = [...callsIn(body)].filter(({ name }) => /^(?:Write|Serialize)/.test(name))
+  // `Write(writer, id, options) => WriteText(writer, id)`
+  const within = [...callsIn(body)].flatMap((call) => {
+    const own = methods.find(({ name }) => name === call.name && !/^Write(?:Json)?$/.test(name))
+    const inner = own ? [...callsIn(own.body)] : []
+    return inner.some(({ name }) => name.startsWith('Write')) ? inner : [call]
+  })
+  const calls = within.filter(({ name }) => /^(?:Write|Serialize)/.test(name))
   // `writer.WriteStartArray(); foreach (…) writer.WriteStringValue(tag); writer.WriteEndArray();`
   const isList = calls[0]?.name === 'WriteStartArray' && calls.at(-1)?.name === 'WriteEndArray'
   const written = kindIn(isList ? calls.slice(1, -1) : calls, methods)

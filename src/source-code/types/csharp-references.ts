@@ -1,4 +1,4 @@
-import type { Field } from '../code'
+import type { Expression, Field } from '../code'
 import { hasNullables } from '../program/links/csharp-nullables'
 import type { Tracing } from '../program/natives'
 import type { Typed } from '../program/values'
@@ -17,9 +17,14 @@ export function isReference(tracer: Tracing, typed: Typed): boolean {
   return code.sort !== 'enum' && !/\bstruct\s/.test(tracer.program.excerpt(module.path, code.line, code.line))
 }
 
+const mayLack = (one: Expression | undefined): boolean =>
+  one?.is === 'member' ? one.isIfThere === true || mayLack(one.of) : one?.is === 'call' && mayLack(one.to)
+
 /** Whether a property is null until something is set, where a program doesn't tell types that may be null from others. */
 export function isNullAtFirst(tracer: Tracing, field: Field, typed: Typed): boolean {
-  if (typed.module.language !== 'csharp' || field.computed || /^id$/i.test(field.name)) return false
+  if (typed.module.language !== 'csharp' || /^id$/i.test(field.name)) return false
+  // `public IReadOnlyList<Event> Events => _events?.AsReadOnly();`
+  if (field.computed) return mayLack(field.value) && hasNullables(tracer.program, typed.module.path) === false
   // Files only come with forms, which know no null.
   if (typed.type.is === 'named' && typed.type.name.startsWith('IFormFile')) return false
   if (field.value && !(field.value.is === 'constant' && field.value.value === null)) return false

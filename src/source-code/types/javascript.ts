@@ -200,6 +200,7 @@ export const javascriptTypes: TypeRules = {
     const isNullable =
       says(column, 'nullable', true) ||
       says(column, 'allowNull', true) ||
+      says(said, 'nullable', true) ||
       kept?.name === 'DeleteDateColumn' ||
       mayFindNone(field, isApart)
     // `@Column({ type: 'jsonb' }) settings: any`

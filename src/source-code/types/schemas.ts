@@ -81,7 +81,6 @@ type Known = Map<string, JsonObject | undefined>
 const isCollection = (type: Type) =>
   type.is === 'named' && /(?:List|Set|Collection|Queue|Deque)$/.test(type.name)
 
-/** Writes JSON Schemas of types and values. Types with a name become components, each once. */
 /** `type Nothing struct{}` is written as `{}`. */
 const isForNothing = ({ code, module }: Meaning & { is: 'defined' }): boolean =>
   module.language === 'go' && code.sort === 'class' && code.bases.length + code.fields.length === 0
@@ -93,10 +92,13 @@ interface Below {
   name?: string
 }
 
+/** Writes JSON Schemas of types and values. Types with a name become components, each once. */
 export class Schemas {
   readonly components = new Map<string, JsonObject>()
   /** Parts of one program may write the same types in different ways. */
   habits: Habits = {}
+  /** The types that only the build of a program makes, by their names. */
+  made: (name: string) => JsonObject | undefined = () => undefined
   readonly #names = new Map<string, string>()
   /** The schemas of values that are being written: a value may hold itself. */
   readonly #values = new Map<Value, { schema: JsonObject; parts: number }>()
@@ -246,7 +248,10 @@ export class Schemas {
       if (names) return { type: 'string', enum: names.map((one) => respelled(one, spelling!)) }
       const instead = depth > 0 ? this.habits.instead?.[name] : undefined
       const basic =
-        instead ?? basicSchema(meaning.name, language) ?? this.tracer.described(meaning.name, meaning.of)
+        instead ??
+        basicSchema(meaning.name, language) ??
+        this.tracer.described(meaning.name, meaning.of) ??
+        this.made(name)
       if (!basic && anyValue[language]?.test(meaning.name)) return { ...someObject }
       if (!basic && depth > 0 && isForeignChoice(meaning.name, typed)) return { type: 'string' }
       return basic ? { ...basic } : {}
@@ -854,12 +859,12 @@ export class Schemas {
       if (!property || (property.isRelated && !isFetched(this.tracer, field.name))) continue
       // `name: str = fields.Email()` is checked by what it is set to.
       const checking =
-        language === 'python' && field.value?.is === 'call' ? this.#valueOf(field, at) : undefined
+        language === 'python' && field.value?.is === 'call' ? this.#valueOf(field, at, owner) : undefined
       const isField = checking?.is === 'outside' && checking.path === 'field'
       const isChecked = isField && !isVagueField(checking)
       const typed = isChecked ? undefined : field.type && at(field.type)
       if (typed && this.#isUnseen(typed)) continue
-      const value = typed ? undefined : (checking ?? this.#valueOf(field, at))
+      const value = typed ? undefined : (checking ?? this.#valueOf(field, at, owner))
       const shape = Shape.in(value ?? (isField ? checking : undefined))
       // A field of Python without a type is data only if it says so itself.
       if (language === 'python' && !typed && !shape && !isOwnField(field)) continue
@@ -1031,9 +1036,23 @@ export class Schemas {
     })
   }
 
-  #valueOf(field: Field, at: (type: Type) => Typed): Value | undefined {
+  #valueOf(
+    { value }: Field,
+    at: (type: Type) => Typed,
+    { fields }: Pick<TypeCode, 'fields'>,
+  ): Value | undefined {
     const { module } = at({ is: 'unknown' })
-    return field.value && this.tracer.evaluate(field.value, module.scope)
+    if (!value) return undefined
+    // `KINDS = [('new', 'New')]`, `kind = CharField(choices=KINDS)`
+    const names =
+      value.is === 'call' && module.language === 'python' ? value.args.map((one) => one.value) : []
+    const beside = names.flatMap((one) =>
+      one.is === 'name' ? fields.filter(({ name }) => name === one.name) : [],
+    )
+    const scope = beside.length > 0 ? new Scope(module, module.scope) : module.scope
+    for (const one of beside)
+      if (one.value) scope.names.set(one.name, this.tracer.evaluate(one.value, module.scope))
+    return this.tracer.evaluate(value, scope)
   }
 
   ofValue(value: Value | undefined, depth = 0): JsonObject {
@@ -1069,7 +1088,7 @@ export class Schemas {
       case 'list':
         return this.#once(value, () => ({
           type: 'array',
-          items: anyOf(withoutVague(value.items.map((item) => this.ofValue(item, depth + 1)))),
+          items: anyOf(withoutVague(value.items.map((item) => this.ofValue(this.#now(item), depth + 1)))),
           ...(value.isEmpty && value.items.length === 0 && { maxItems: 0 }),
         }))
       case 'input':
@@ -1089,6 +1108,8 @@ export class Schemas {
         return {}
     }
   }
+
+  #now = (item: Value): Value => this.tracer.contract.changed.get(item) ?? item
 
   #ofInstance({ typed, row, mayBeNone }: Located<'instance'>, depth: number): JsonObject {
     const schema = row ? this.#row(typed, row, depth) : this.ofType(typed, depth + 1)
@@ -1133,6 +1154,9 @@ export class Schemas {
     if (inner && typeRules[inner.module.language].holds[name] === 'itself')
       return this.ofType(inner, depth + 1)
     if (value.path.endsWith('()') && isOfGo(this.tracer)) return { ...typeRules.go.gives?.(value.path) }
+    // `new Error()`, which only the build makes
+    const made = this.made(value.path.replace(/\(\)$/, ''))
+    if (made) return made
     if (value.path.includes('()')) return {}
     // An item of a `List<Object>`
     if (value.path === 'Object') return { ...someObject }

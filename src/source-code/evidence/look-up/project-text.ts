@@ -1,10 +1,10 @@
-import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { publicSource } from '../../../openapi/secrets/public-source'
 import { isSecretFile } from '../../../openapi/secrets/secret-file'
 import { languageOf } from '../../languages/languages'
 import { sharedFolders } from '../../program/links/paths'
 import { projectFiles } from '../../project-files'
+import { textOfFile } from '../../text-of-file'
 
 /** Schemas also stand in data, forms in pages, and some programs have parts in languages that are not scanned. */
 const isOther =
@@ -45,7 +45,7 @@ export class ProjectText {
     if (known !== undefined) return known
     let text = ''
     try {
-      if (this.#read < mostRead) text = readFileSync(join(this.root, path), 'utf8')
+      if (this.#read < mostRead) text = textOfFile(join(this.root, path))
     } catch {
       // Gone since the folder was listed.
     }

@@ -1,4 +1,5 @@
 import type { JsonObject } from '../../../base/record'
+import type { Mark } from '../../code'
 import type { Meaning } from '../../program/meanings'
 import type { Tracing } from '../../program/natives'
 import { once } from '../../program/once'
@@ -17,21 +18,40 @@ interface Binder {
 const picks = /\btypeof\((\w+)\)\s*\.IsAssignableFrom\(|(?:\bIsAssignableTo\(|==)\s*typeof\((\w+)\)/g
 const readsOneValue = /\bValueProvider\s*\.\s*GetValue\(\s*\w+\.ModelName\b/
 
-const binders = once(({ program }: Tracing): readonly Binder[] => {
-  const sourceOf = (name: string): string =>
-    program
-      .defining('csharp', name)
-      .flatMap(({ path, types }) => {
-        const code = types.get(name)?.code
-        return code ? [program.excerpt(path, code.line, code.lastLine)] : []
-      })
-      .join('\n')
+const sourceOf = ({ program }: Tracing, name: string): string =>
+  program
+    .defining('csharp', name)
+    .flatMap(({ path, types }) => {
+      const code = types.get(name)?.code
+      return code ? [program.excerpt(path, code.line, code.lastLine)] : []
+    })
+    .join('\n')
+
+/**
+ * `[ModelBinder(typeof(CommaBinder))] int[] ids`: what stands for it in a request, if the class reads no more than that.
+ * @param whole what its type says that it is
+ */
+export function boundBy(
+  tracer: Tracing,
+  mark: Mark | undefined,
+  whole: JsonObject,
+): JsonObject | 'as usual' | undefined {
+  const binder = mark?.args.find(({ value }) => value.is === 'type')?.value
+  const source = binder?.is === 'type' && binder.type.is === 'named' ? sourceOf(tracer, binder.type.name) : ''
+  if (!readsOneValue.test(source) || /\b(?:Http)?(?:Context|Request)\b\s*\./.test(source)) return undefined
+  const isText =
+    whole.type === 'array' ? !/\.(?:Values|Length)\b/.test(source) : whole.properties !== undefined
+  return isText ? parsedIn(source) : 'as usual'
+}
+
+const binders = once((tracer: Tracing): readonly Binder[] => {
+  const { program } = tracer
   return program.building('csharp', 'IModelBinderProvider').flatMap(({ path, types }) =>
     [...types.values()].flatMap(({ code }) => {
       const method = code.methods.find(({ name }) => name === 'GetBinder')
       const source = method ? program.excerpt(path, method.line, method.lastLine) : ''
       const [, name = ''] = /\b(?:new\s+|typeof\()(\w*Binder)\b/.exec(source) ?? []
-      const own = name ? sourceOf(name) : ''
+      const own = name ? sourceOf(tracer, name) : ''
       if (!readsOneValue.test(own)) return []
       return Array.from(source.matchAll(picks), ([, one, other]) => ({
         of: `${one ?? other}`,

@@ -89,7 +89,7 @@ export const map =
         is: 'route',
         route: {
           method: one,
-          path: pathIn(args[0]),
+          path: pathIn(args[0]).replace(/^~(?=\/)/, ''),
           module,
           line,
           handlers: [handler],
@@ -135,7 +135,7 @@ export const map =
               value !== undefined && isEmpty(schemasOf(reading.tracer).ofValue(value))
             // `Results.Ok(car)` answers 200, whatever `.Produces<Car>(201)` promises.
             const isMade = (one: Reply) => rest.some(({ status }) => status === one.status)
-            if (rest.some((one) => isGood(one) && one.value && !isUntold(one)))
+            if (rest.some((one) => isGood(one) && !isUntold(one)))
               contract.replies.splice(
                 0,
                 before,

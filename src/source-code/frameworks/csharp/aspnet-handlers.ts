@@ -84,8 +84,8 @@ export function readHandler(reading: Reading, handler: Located<'function'>, sent
     noteHandedOn(tracer, handler, read)
   }
   noteHandler(reading, handler)
-  const isEmptied = (sent === 'form' || sent === 'body') && !writesNull(tracer)
-  noteAnswers(reading, handler, value, said, isEmptied)
+  const emptied = sent === undefined ? 'empty' : sent !== 'either' && !writesNull(tracer) && 'gone'
+  noteAnswers(reading, handler, value, said, emptied)
   noteDocumented(contract, schemasOf(tracer), unsaid)
 }
 
@@ -108,14 +108,14 @@ function executed(tracer: Tracing, value: Value, module: Module): Value {
 
 /**
  * @param said the statuses of which an attribute says all
- * @param isEmptied what controllers answer null with: nothing, and 204
+ * @param emptied what a null is answered with: nothing, for which controllers have a status of its own
  */
 function noteAnswers(
   { tracer, contract }: Reading,
   { code, scope: { module }, bound }: Located<'function'>,
   value: Value,
   said: ReadonlySet<string>,
-  isEmptied: boolean,
+  emptied: 'empty' | 'gone' | false,
 ): void {
   // Errors are answers where the program has something that makes them so.
   if (answersErrors.in(tracer)) replyToErrors({ tracer, contract })
@@ -153,8 +153,8 @@ function noteAnswers(
     const isGood = status.startsWith('2')
     if (isGood) isAnswered = true
     // `Ok(null)`, `Created("", null)`
-    const isLeftOut = isEmptied && body !== undefined && isNull(body)
-    if (isLeftOut) add(status === '200' ? '204' : status, {})
+    const isLeftOut = emptied && body !== undefined && isNull(body)
+    if (isLeftOut) add(status === '200' && emptied === 'gone' ? '204' : status, {})
     else
       add(
         status,
@@ -203,7 +203,7 @@ function noteAnswers(
   if (isNothing) add(usual, {})
   else if (typed) {
     const { type } = typed
-    const whole = isEmptied && type.is === 'nullable' ? type.of : type
+    const whole = emptied === 'gone' && type.is === 'nullable' ? type.of : type
     const isText = whole.is === 'named' && whole.name === 'string'
     const isFile = schemasOf(tracer).ofType({ ...typed, type: whole }).format === binary.format
     const mediaType = isText ? 'text/plain' : isFile ? 'application/octet-stream' : 'application/json'

@@ -115,6 +115,8 @@ export interface Filter {
   source: string
   /** It stands before all controllers. */
   isForAll?: true
+  /** Settings decide whether it is there: `if (settings.Guests != null) options.Filters.Add(…)` */
+  isOptional?: boolean
 }
 
 const changesResult =

@@ -1,5 +1,5 @@
 import type { Statement, TypeCode } from '../../code'
-import type { Guard } from '../../program/contract'
+import type { Guard, SignIn } from '../../program/contract'
 import { type Call, methodsOf, type Property, type Tracing } from '../../program/natives'
 import { type Located, oneOf, outside, type Value } from '../../program/values'
 import { type MiddlewareWords, outcomeAt } from '../../sign-in/outcome-at'
@@ -30,6 +30,8 @@ interface Middleware {
   source: string
   /** It only meets requests for which these hold. */
   where: readonly Located<'function'>[]
+  /** What it looks for in a request that it refuses. */
+  by?: SignIn | undefined
 }
 interface Added {
   all: Middleware[]
@@ -126,7 +128,8 @@ export const middlewareGuards = (reading: Reading, isOpen: boolean, isAsked: boo
   added
     .around(reading.tracer, reading.route.module)
     .flatMap(({ all }) => all)
-    .map(({ runs, source, where }): Guard => {
+    .map((one): Guard => {
+      const { runs, source, where } = one
       if (isOpen && /AllowAnonymous|GetEndpoint/.test(source)) return { does: 'passes' }
       const tests = where.map((test) => outcomeAt(reading, test, testWords))
       if (tests.includes('refused')) return { does: 'passes' }
@@ -136,7 +139,9 @@ export const middlewareGuards = (reading: Reading, isOpen: boolean, isAsked: boo
       const followed = outcome === 'unknown' && !isUnclear ? middlewareGuard(reading, runs) : undefined
       if (followed?.does === 'passes' || (followed && !isAsked && followed.does !== 'unknown'))
         return followed
-      const by = signInIn(source)
+      // `request.Headers.TryGetValue(KeyName, out var key)`: the name stands elsewhere.
+      one.by ??= signInIn(source) ?? (followed ?? middlewareGuard(reading, runs)).by
+      const { by } = one
       return { does: outcome === 'refused' ? 'asks' : 'unknown', ...(by && { by }) }
     })
 

@@ -19,11 +19,11 @@ import { binary } from '../../types/basics'
 import { csharpName } from '../../types/csharp'
 import { isReference } from '../../types/csharp-references'
 import { askedIn } from '../../types/given'
-import { schemasOf, withoutNull } from '../../types/schemas'
+import { type Schemas, schemasOf, withoutNull } from '../../types/schemas'
 import { Marks, methodOf } from '../marks'
 import type { Reading } from '../routes'
 import { isStrict, noteAsked, sets } from './aspnet-asked'
-import { foundBy } from './aspnet-binders'
+import { boundBy, foundBy } from './aspnet-binders'
 import { madeOf } from './aspnet-marks'
 
 // Where ASP.NET takes the parameters of a handler from.
@@ -116,6 +116,7 @@ function placeOf(
   schema: JsonObject,
   module: Module,
   sent: Sent,
+  isRead: boolean,
 ): { place: Place; name?: string | undefined } {
   const source = sourceOf(reading.tracer, marks, parameter)
   const binder = parameter.marks.find(({ name }) => name === 'ModelBinder')
@@ -129,11 +130,8 @@ function placeOf(
   // `static bool TryParse(string text, out Point point)`
   const isParsed = code !== undefined && staticOf(code, 'TryParse') !== undefined
   const isComplex = typeof schema.$ref === 'string' && !isPlain && !isParsed
-  // `[ModelBinder(typeof(CommaBinder))] List<int> ids`
-  if (
-    binder?.args.some((one) => one.name !== 'Name') ||
-    code?.marks.some((one) => one.name === 'ModelBinder')
-  )
+  const isBound = binder?.args.some((one) => one.name !== 'Name') ?? false
+  if (!isRead && (isBound || code?.marks.some((one) => one.name === 'ModelBinder')))
     return { place: 'unread' }
   if (source) return { place: source.place === 'query' && isComplex ? 'fields' : source.place, name }
   const type = parameter.type?.is === 'named' ? parameter.type.name : ''
@@ -211,17 +209,27 @@ export function argumentFor(
   reading: Reading,
   marks: Marks,
   parameter: Parameter,
-  { scope: { module }, bound }: Pick<Located<'function'>, 'scope' | 'bound'>,
+  { scope: { module }, bound: types }: Pick<Located<'function'>, 'scope' | 'bound'>,
   sent: Sent,
 ): Value {
   const { contract, tracer } = reading
   const schemas = schemasOf(tracer)
   // `[FromQuery] Filter? filter = null` is read like one that has to come.
   const type = parameter.type?.is === 'nullable' ? parameter.type.of : parameter.type
-  const typed: Typed | undefined = type && { type, module, bound }
-  const found = typed && foundBy(tracer, typed)
-  const schema = found ?? (typed ? schemas.ofType(typed) : {})
-  const { place: said, name = parameter.name } = placeOf(parameter, marks, reading, schema, module, sent)
+  const typed: Typed | undefined = type && { type, module, bound: types }
+  const usual = typed ? schemas.ofType(typed) : {}
+  const bound = boundBy(tracer, marks.find(parameter, 'ModelBinder'), schemas.resolved(usual))
+  const found = bound === 'as usual' ? undefined : (bound ?? (typed && foundBy(tracer, typed)))
+  const schema = found ?? usual
+  const { place: said, name = parameter.name } = placeOf(
+    parameter,
+    marks,
+    reading,
+    schema,
+    module,
+    sent,
+    bound !== undefined,
+  )
   const isPage = sent === 'form'
   const isSent = said === 'body' && isPage && !parameter.marks.some((one) => one.name === 'FromBody')
   const place = isSent ? 'form' : said
@@ -264,8 +272,18 @@ export function argumentFor(
       const isPlain = isPage && !fields.includes('"format":"binary"')
       if (!isForm) contract.bodyRequired = !isOptional
       const mediaType = isForm ? (isPlain ? formType : 'multipart/form-data') : 'application/json'
-      if (typed && only) contract.bodyAs(mediaType).schema = partOf(schemas.resolved(schema), only)
-      else if (typed && (!isForm || (schema.$ref && !isOneValue(schemas.resolved(schema)))))
+      const whole = schemas.resolved(schema)
+      if (typed && only) contract.bodyAs(mediaType).schema = partOf(whole, only)
+      // The fields of a form are flat: `Owner.Name`.
+      else if (
+        typed &&
+        isForm &&
+        Object.values(recordOf(whole.properties)).some((one) => isNested(schemas, one))
+      ) {
+        noteAsked(tracer, typed, sent === 'body')
+        const asked = schemas.resolved(schemas.asking(schema, typed, contract.needed))
+        noteFields(reading, asked, partsNamed(tracer, meaning), { into: contract.bodyAs(mediaType) })
+      } else if (typed && (!isForm || (schema.$ref && !isOneValue(schemas.resolved(schema)))))
         contract.bodyAs(mediaType).typed = typed
       else if (isForm) {
         // One file makes the whole form one with parts.
@@ -303,6 +321,9 @@ export function argumentFor(
       return typed ? instance : unknown
   }
 }
+
+const isNested = (schemas: Schemas, part: unknown): boolean =>
+  schemas.resolved(withoutNull(recordOf(part))).properties !== undefined
 
 /** `[Bind("Name,Price")] Car car` takes no more than these. */
 function namesBound(marks: Marks, parameter: Parameter): string[] | undefined {

@@ -112,8 +112,12 @@ export function noteSignIn(
 }
 
 /** What a filter of the program's own does: it asks all, whatever is allowed, unless it looks for that itself. */
-function guardOf(reading: Reading, { runs, source, isForAll }: Filter, marks: ReadonlySet<string>): Guard {
-  if (!runs) return { does: 'passes' }
+function guardOf(
+  reading: Reading,
+  { runs, source, isForAll, isOptional }: Filter,
+  marks: ReadonlySet<string>,
+): Guard {
+  if (!runs || (isOptional && marks.has('AllowAnonymous'))) return { does: 'passes' }
   // Refusing requests is all that an authorization filter is for, whatever it answers then.
   const mayRefuse = /^OnAuthorization/.test(runs.code.name) || /Unauthorized|Forbid|\b40[13]\b/.test(source)
   if (!mayRefuse) return { does: 'passes' }
@@ -217,7 +221,7 @@ const addFilter: Native = (call) => {
     })
   }
   const own = filterBy(tracer, module, name)
-  if (own) now.filters.push({ ...own, isForAll: true })
+  if (own) now.filters.push({ ...own, isForAll: true, isOptional: !tracer.isCertain })
   noteWrapper(tracer, own)
   return undefined
 }

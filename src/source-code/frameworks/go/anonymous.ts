@@ -1,9 +1,10 @@
-import { type Field, named, type Type } from '../../code'
+import { type Field, named, type Type, type TypeCode } from '../../code'
 import { sessionCookie } from '../../libraries/script-sessions'
 import { fitting } from '../../program/fitting-pattern'
+import { onceIn } from '../../program/names'
 import type { Tracing } from '../../program/natives'
 import { once } from '../../program/once'
-import { oneOf, plainTextOf, type Scope, typedIn } from '../../program/values'
+import { type Located, oneOf, plainTextOf, type Scope, typedIn, type Value } from '../../program/values'
 import { End, Thrown } from '../../sign-in/anonymous/ends'
 import { errorOf } from '../../sign-in/anonymous/foreign'
 import { callText, isAmong } from '../../sign-in/anonymous/texts'
@@ -45,6 +46,7 @@ import {
   showsWho,
   statusIn,
   statusOfError,
+  written,
 } from './anonymous-request'
 import { checkedByTable } from './checked'
 import { meetPackaged } from './packaged-guards'
@@ -192,6 +194,16 @@ function listed(items: readonly Thing[], name: string): Thing | undefined {
 
 const baseName = (type: Type): string => (type.is === 'named' ? type.name.split('.').at(-1)! : '')
 
+/** What a type defines under this name: the same on each execution path. */
+function ownMember({ tracer }: Way, { code, module }: Located<'type'>, name: string): Value {
+  const known = membersByType.get(code) ?? new Map<string, Value>()
+  membersByType.set(code, known)
+  return onceIn(known, name, () =>
+    oneOf(tracer.member(tracer.instance({ type: named(code.name), module }), name, module)),
+  )
+}
+const membersByType = new WeakMap<TypeCode, Map<string, Value>>()
+
 /** Methods, members of embedded structs, and fields that were left out. */
 function ofObject(way: Way, of: Of<'object'>, name: string): Thing | undefined {
   if (!of.type) return of.members.has('0') ? listed([...of.members.values()], name) : undefined
@@ -199,7 +211,7 @@ function ofObject(way: Way, of: Of<'object'>, name: string): Thing | undefined {
   // `type tokenFinder []string` has no fields, but methods.
   const outer = code.sort === 'class' ? undefined : way.tracer.names.methodOf(module, `${code.name}.${name}`)
   if (outer) return { is: 'function', code: outer.code, names: new Names(outer.scope), self: of }
-  const own = oneOf(way.tracer.member(way.tracer.instance({ type: named(code.name), module }), name, module))
+  const own = ownMember(way, of.type, name)
   const isOwn = own.is === 'function' && own.code.receiver?.type === code.name
   if (own.is === 'function' && isOwn)
     return { is: 'function', code: own.code, names: new Names(own.scope), self: of }
@@ -257,7 +269,7 @@ function isAside(way: Way, to: Of<'function'>, args: Given, self: Thing | undefi
   if (body.length <= 1) return false
   // `func isTest() bool`
   if (args.length === 0 && returns?.is === 'named' && returns.name === 'bool' && body.length < 6) return false
-  return !/error|Handler|"function"/i.test(JSON.stringify(returns ?? ''))
+  return !/error|Handler|"function"/i.test(written(returns))
 }
 
 /** What is kept is not what this request has sent, though it may be of the same type. */

@@ -1,8 +1,9 @@
-import { isRecord, listOf, recordOf } from '../../../base/record'
-import { plainValue } from '../../libraries/written-schemas'
+import { isRecord, type JsonObject, listOf, recordOf } from '../../../base/record'
+import { plainValue, withNulls } from '../../libraries/written-schemas'
 import { joined } from '../../program/links/paths'
 import type { Native } from '../../program/natives'
 import { hasHole, itemsOf, membersOf, plainTextOf, textOf, unknown } from '../../program/values'
+import { binary } from '../../types/basics'
 import { handlersIn } from '../handler-code'
 import type { PathStyle } from '../path-styles'
 import { keepPromises } from '../replies'
@@ -64,7 +65,17 @@ export const pathsBelow =
     return unknown
   }
 
-export function notePromised({ contract }: Reading, doc: Record<string, unknown>, asksAll: boolean): void {
+/** What `multer` makes of an uploaded file is described as that: `{ originalname, mimetype, buffer }`. */
+function withFiles(schema: unknown): unknown {
+  if (Array.isArray(schema)) return schema.map(withFiles)
+  if (!isRecord(schema)) return schema
+  const { originalname, mimetype } = recordOf(schema.properties)
+  if (originalname && mimetype) return binary
+  return Object.fromEntries(Object.entries(schema).map(([name, one]) => [name, withFiles(one)]))
+}
+
+export function notePromised({ contract }: Reading, said: JsonObject, asksAll: boolean): void {
+  const doc = recordOf(withNulls(said))
   if (typeof doc.description === 'string') contract.description = doc.description
   if (typeof doc.summary === 'string') contract.summary = doc.summary
   const asking = listOf(doc.security).flatMap((one) => Object.keys(recordOf(one)))
@@ -85,7 +96,7 @@ export function notePromised({ contract }: Reading, doc: Record<string, unknown>
     part.required = one.required === true
   }
   for (const [mediaType, media] of Object.entries(recordOf(recordOf(doc.requestBody).content))) {
-    contract.bodyAs(mediaType).schema = recordOf(recordOf(media).schema)
+    contract.bodyAs(mediaType).schema = recordOf(withFiles(recordOf(media).schema))
   }
   for (const [status, answer] of Object.entries(recordOf(doc.responses))) {
     const [content] = Object.entries(recordOf(recordOf(answer).content))

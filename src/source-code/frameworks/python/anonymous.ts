@@ -580,7 +580,8 @@ const isToken = /^(?:user|access|auth|api)_?(?:token|key)$/i
 
 /** These functions refuse a request without a token. */
 const demandsToken = /^(?:verify_jwt_in_request|jwt_required|fresh_jwt_required|jwt_refresh_token_required)$/
-const readsToken = /^(?:get_jwt(?:_identity|_claims)?|get_current_user|current_identity|get_raw_jwt)$/
+const readsToken =
+  /^(?:get_jwt(?:_identity|_claims|_subject)?|get_current_user|current_identity|get_raw_jwt)$/
 /** `abort(401)`, `self.permission_denied(request)` */
 const signsIn =
   /^(?:authorize_(?:access_)?token|fetch_token|get_access_token|process_response|verify_and_process)$/

@@ -124,11 +124,19 @@ function actAsUsual(
 const takesThing = /^(?:create|update|partial_update)$/
 
 /** `lines = request.data['lines']`: what a method reads for itself is the body, unless it leaves the rest to the framework. */
-const takesOther = ({ tracer, contract }: Reading, own: Located<'function'> | undefined): boolean =>
-  own !== undefined &&
-  contract.body.members.size > 0 &&
-  !contract.body.schema &&
-  !/\bsuper\([^)]*\)\.(?:create|(?:partial_)?update)\(/.test(sourceOf(tracer, own))
+const takesOther = ({ tracer, contract }: Reading, own: Located<'function'> | undefined): boolean => {
+  if (!own || contract.body.schema) return false
+  const source = sourceOf(tracer, own)
+  if (/\bsuper\([^)]*\)\.(?:create|(?:partial_)?update)\(/.test(source)) return false
+  return (
+    contract.body.members.size > 0 ||
+    (contract.bodyTypes.size === 0 && !looksAtBody.test(source.replace(/^[\s\S]*?:[ \t]*\n/, '')))
+  )
+}
+
+/** `request.data`, or the whole request handed on: its body may be read there. */
+const looksAtBody =
+  /\brequest\.(?:data|body|POST|FILES|stream)\b|\(\s*request\b|,\s*request\s*[,)]|=\s*(?:self\.)?request\s*[,)]/
 
 /** `self.get_serializer(data=request.data['lines'], many=True)`: the serializer describes a part of the body. */
 const takesParts = ({ contract }: Reading, schema: JsonObject): boolean =>

@@ -110,7 +110,7 @@ function meet(reading: Reading, value: Value, typed?: Typed, of?: Parameter): Fa
     return missing
   }
   if (on.is === 'outside') {
-    if (!isOfFramework(on)) contract.guards.push(foreignGuard(on))
+    if (!isOfFramework(on) && !checksLater.test(on.path)) contract.guards.push(foreignGuard(on))
     return undefined
   }
   if (on.is === 'type') {
@@ -136,6 +136,9 @@ function meet(reading: Reading, value: Value, typed?: Typed, of?: Parameter): Fa
   contract.guards.push(named ? { does, by: named, ...(or.length > 0 && { or }) } : { ...guard, does })
   return gives
 }
+
+/** `authorize: AuthJWT = Depends()` lets everybody pass until the code calls `authorize.jwt_required()`. */
+const checksLater = /\bfastapi_jwt_auth\b.*\.AuthJWT$/
 
 const isOfFramework = ({ path }: Outside) => /^(?:fastapi(?:_pagination)?|starlette)\b/.test(path)
 

@@ -36,11 +36,12 @@ import { type Reading, type Router, Routers, routerIn, routerValue } from '../ro
 import { statusOf } from '../status'
 import { answererOf, guardOf, noteAround } from './anonymous'
 import { failsAt } from './arguments'
+import { answer, nameUsual } from './flask-answers'
 import { builderCalls } from './flask-appbuilder'
 import { classfulCalls } from './flask-classful'
 import { configCalls, configMembers, prefixSet } from './flask-config'
 import { describedBy } from './flask-connexion'
-import { declaredCalls, fillDocumented, readDeclared, type Written, writtenAs } from './flask-declared'
+import { declaredCalls, fillDocumented, readDeclared } from './flask-declared'
 import { forgeryCalls, noteForgery } from './flask-forgery'
 import { formKnowledge } from './flask-forms'
 import { httpAuthCalls } from './flask-httpauth'
@@ -131,6 +132,7 @@ const read = (reading: Reading, owner?: Value, inputOf?: (name: string) => Value
     (value) => endsInError(value) || answer(reading, value, written),
     isWrapper ? handed : undefined,
   )
+  nameUsual(contract)
   if (contract.hasMerged)
     for (const name of templateNames(reading.path))
       for (const { members } of [contract.query, contract.body]) members.delete(name)
@@ -232,35 +234,6 @@ const hasLogin = new Noted<true>()
 /** What a view does with a request before it reaches its method. */
 const before = /^(?:dispatch_request|prepare|before_request)$/
 
-/** A body, or one with its status and perhaps its headers. */
-function answer({ contract }: Reading, value: Value, written?: Written, status?: string): void {
-  // `return text, self.status or 400, headers`
-  const [told] = value.is === 'list' ? allOf(value.items[1]).flatMap((one) => statusOf(one) ?? []) : []
-  if (value.is === 'list' && told) {
-    for (const one of allOf(value.items[0])) answer({ contract } as Reading, one, written, told)
-    return
-  }
-  const made = responseIn(value)
-  const said = made?.status ?? status ?? contract.status ?? written?.status
-  const schema = written && !made && !/^[45]/.test(said ?? '') ? writtenAs(written, value) : undefined
-  if (schema) {
-    contract.reply({ ...(said && { status: said }), schema, mediaType: 'application/json' })
-    return
-  }
-  const isNothing = value.is === 'constant' || (said === '204' && !made)
-  const isText =
-    value.is === 'text' ||
-    (value.is === 'shaped' && value.schema.type === 'string') ||
-    // `def render(template) -> str`
-    (value.is === 'instance' && value.typed.type.is === 'named' && value.typed.type.name === 'str')
-  contract.reply({
-    ...(said && { status: said }),
-    ...(made
-      ? { ...made, status: said ?? '200' }
-      : !isNothing && { value, mediaType: isText ? 'text/html' : 'application/json' }),
-  })
-}
-
 /** `decorators = [login_required]` in a class, or in one above it, stands above all of its handlers. */
 const aboveAll = ({ tracer, route }: Reading, owner: Value): Value[] =>
   ['decorators', 'method_decorators'].flatMap((name) => {
@@ -340,7 +313,7 @@ const addRoute = (
             else {
               const isInPath = (name: string) => path.includes(`${name}>`)
               read(reading, owner, (name) => (isInPath(name) ? undefined : defaults.get(name)))
-              noteForgery(reading, router, answering)
+              noteForgery(reading, router, answering, owner)
             }
           },
         },

@@ -45,8 +45,9 @@ export const ofRequest = {
   headers: /^(?:headers|META|environ)$/,
   cookies: /^(?:cookies|COOKIES)$/,
   session: /^session$/,
-  query: /^(?:args|query_params|GET|query)$/,
-  form: /^(?:POST|form|values)$/,
+  /** Flask's `values` are those of the address and of a form. */
+  query: /^(?:args|query_params|GET|query|values)$/,
+  form: /^(?:POST|form)$/,
   sent: /^(?:json|data|files|FILES)$/,
   /** Whatever middleware has put there. */
   state: /^(?:state|g|ctx)$/,

@@ -67,7 +67,7 @@ export function judgeHandler(tracer: Tracing, language: Language, ways: Outcomes
     !ways.some(isVain) &&
     !ways.some(({ status, way }) => status === '401' && isOfPermission(way)) &&
     !kept.some(isTurnedAway) &&
-    !(answered.length > 0 && answered.every(readsKey))
+    !(answered.length > 0 && answered.every((one) => readsKey(one) || lacksKey(one)))
   return { does: isPublic ? 'answers' : 'unknown' }
 }
 
@@ -159,6 +159,18 @@ const isVain = ({ status, isReached, way }: Outcome): boolean =>
 /** `directory.handle(request.headers.get('Authorization'))`: whoever gets it may refuse the request. */
 const readsKey = ({ way }: Outcome): boolean =>
   way.isKeyShown &&
+  !way.isSigningIn &&
+  way.looked.slice(way.lookedBefore).some(({ place, name }) => place === 'header' && isKeyHeader.test(name))
+
+function saysWords(value: Outcome['value']): boolean {
+  const said = value?.is === 'object' ? value.members.get('said') : value
+  return said?.is === 'plain' && typeof said.value === 'string'
+}
+
+/** `if (request.headers.authorization !== key) return 'Which key?'`: with status 200, that may be a refusal. */
+const lacksKey = ({ way, value }: Outcome): boolean =>
+  way.missedAfter !== undefined &&
+  saysWords(value) &&
   !way.isSigningIn &&
   way.looked.slice(way.lookedBefore).some(({ place, name }) => place === 'header' && isKeyHeader.test(name))
 

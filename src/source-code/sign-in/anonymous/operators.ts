@@ -51,11 +51,22 @@ const isUnset = (one: Thing, other: Thing) =>
 
 const isZero = (one: Thing): boolean => one.is === 'plain' && !one.value
 
+const modes = { production: /^prod(?:uction)?$/i, another: /^(?:test(?:ing)?|dev(?:elopment)?)$/i }
+
+function modeOf(one: Thing): keyof typeof modes | undefined {
+  const said = one.is === 'plain' && typeof one.value === 'string' ? one.value : ''
+  return modes.production.test(said) ? 'production' : modes.another.test(said) ? 'another' : undefined
+}
+
 export function same(way: Way, one: Thing, other: Thing, isNot: boolean): Thing {
   const said = (holds: boolean): Thing =>
     isMissed(one) || isMissed(other) ? decided(holds !== isNot) : plain(holds !== isNot)
   // `err == http.ErrNoCookie`
   if (one === other && one.is === 'unknown' && one.isThere && one.isMissed) return said(true)
+  // `os.Getenv("MODE") == "test"`, `config.get('ENV', 'DEV') == 'PROD'`: who may call is told of a program in production.
+  const mode = modeOf(other) ?? modeOf(one)
+  if (mode && [one, other].every((each) => each.is === 'unknown' || modeOf(each)))
+    return plain((mode === 'production') !== isNot)
   if (one.is === 'plain' && other.is === 'plain') {
     if (way.language.hasZeros && (one.value ?? other.value) !== undefined && isZero(one) && isZero(other))
       return said(true)
@@ -69,9 +80,6 @@ export function same(way: Way, one: Thing, other: Thing, isNot: boolean): Thing 
     const said = one.is === 'plain' ? one.value : other.is === 'plain' ? other.value : undefined
     return plain((said === 'production') !== isNot)
   }
-  // `os.Getenv("MODE") == "test"`
-  const isTest = [one, other].some((each) => each.is === 'plain' && /^test(?:ing)?$/.test(String(each.value)))
-  if (isTest && [one, other].some(({ is }) => is === 'unknown')) return plain(isNot)
   // `password == confirmation`: both may be missing.
   if (one === perhaps || other === perhaps) return unknown
   // `undefined` equals no value that is set.

@@ -1,0 +1,61 @@
+import type { Contract } from '../../program/contract'
+import { allOf, isKnown, oneOf, type Value } from '../../program/values'
+import type { Reading } from '../routes'
+import { statusOf } from '../status'
+import { type Written, writtenAs } from './flask-declared'
+import { responseIn } from './responses'
+
+// What a view of Flask gives back is a body, or one with its status and perhaps its headers: `return order, 201`
+
+/** `'default'` where only the running program knows the status: `return data, error.status` */
+function statusBeside(value: Value): string | undefined {
+  if (value.is !== 'list') return undefined
+  const [told] = allOf(value.items[1]).flatMap((one) => statusOf(one) ?? [])
+  if (told || !value.isTuple) return told
+  const second = oneOf(value.items[1])
+  const type = second.is === 'instance' ? second.typed.type : undefined
+  const isNumber =
+    (second.is === 'shaped' && second.schema.type === 'integer') ||
+    (type?.is === 'named' && type.name === 'int')
+  const isUnread = !isKnown(second) || /^(?:input|outside)$/.test(second.is)
+  return isUnread || isNumber ? 'default' : undefined
+}
+
+export function answer(
+  { contract }: Pick<Reading, 'contract'>,
+  value: Value,
+  written?: Written,
+  status?: string,
+) {
+  const told = statusBeside(value)
+  const isWithMore = value.is === 'list' && value.isTuple && /^[23]$/.test(`${value.items.length}`)
+  if (value.is === 'list' && (told || isWithMore)) {
+    for (const one of allOf(value.items[0])) answer({ contract }, one, written, told)
+    return
+  }
+  const made = responseIn(value)
+  const said = made?.status ?? status ?? contract.status ?? written?.status
+  const schema = written && !made && !/^[45]/.test(said ?? '') ? writtenAs(written, value) : undefined
+  if (schema) {
+    contract.reply({ ...(said && { status: said }), schema, mediaType: 'application/json' })
+    return
+  }
+  const isNothing = value.is === 'constant' || (said === '204' && !made)
+  const isText =
+    value.is === 'text' ||
+    (value.is === 'shaped' && value.schema.type === 'string') ||
+    // `def render(template) -> str`
+    (value.is === 'instance' && value.typed.type.is === 'named' && value.typed.type.name === 'str')
+  contract.reply({
+    ...(said && { status: said }),
+    ...(made
+      ? { ...made, status: said ?? '200' }
+      : !isNothing && { value, mediaType: isText ? 'text/html' : 'application/json' }),
+  })
+}
+
+/** What is answered when all goes well may have such a status, too: `return data, result.status` */
+export function nameUsual({ replies }: Contract): void {
+  if (replies.some(({ status }) => /^[23]/.test(status))) return
+  for (const one of replies) if (one.status === 'default') one.status = '200'
+}
