@@ -743,6 +743,34 @@ test.each<[string, Partial<ScanOperation>, Partial<GapResolution>, object]>([
     },
   ],
   [
+    'that something may be null, and one of its fields',
+    {
+      gaps: [],
+      responses: [
+        {
+          statusCode: '200',
+          description: '',
+          content: media({ type: 'object', properties: { owner: { $ref: '#/components/schemas/Pet' } } }),
+        },
+      ],
+    },
+    {
+      responseSchemas: {
+        200: { properties: { owner: { anyOf: [{ properties: { size: text } }, { type: 'null' }] } } },
+      },
+    },
+    {
+      gaps: [],
+      responses: [
+        {
+          content: media({
+            properties: { owner: { anyOf: [{ properties: { name: text, size: text } }, { type: 'null' }] } },
+          }),
+        },
+      ],
+    },
+  ],
+  [
     'what a thing of unknown type is',
     {
       gaps: ['body-schema-unknown'],

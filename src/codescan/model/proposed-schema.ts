@@ -65,12 +65,16 @@ export class ProposedSchemas {
       return { ...(anyOf ? { anyOf } : { oneOf }), ...this.#merged(known, rest) }
     }
     const whole = recordOf(this.#resolved(known))
-    const all = alternativesOf(whole).filter(({ type }) => type !== 'null')
+    const hasParts = isRecord(whole.properties) || isRecord(whole.items) || Array.isArray(whole.allOf)
+    // Something that may also be null, or else: `anyOf: [{ properties: … }, { type: 'null' }]`
+    const choices = alternativesOf(whole).length > 0 || !hasParts ? alternativesOf(whole) : [whole]
+    const all = choices.filter(({ type }) => type !== 'null')
     const sent = alternativesOf(wanted)
     if (all.length > 0 && sent.length > 0) {
+      const isOnly = all.length === 1 && sent.filter(({ type }) => type !== 'null').length === 1
       const { anyOf: _, oneOf: __, ...rest } = wanted
       const word = 'oneOf' in wanted ? 'oneOf' : 'anyOf'
-      return { ...wordsOf(whole), ...rest, [word]: sent.map((one) => this.#mergedInto(all, one)) }
+      return { ...wordsOf(whole), ...rest, [word]: sent.map((one) => this.#mergedInto(all, one, isOnly)) }
     }
     const { [incompleteMark]: unknown, ...own } = this.#joined(known)
     const isOther = ['$ref', 'allOf', 'anyOf', 'oneOf', 'enum', 'const'].some((name) => name in wanted)
@@ -129,7 +133,7 @@ export class ProposedSchemas {
   }
 
   /** A proposed alternative with what is known of the one that it speaks of. */
-  #mergedInto(all: readonly JsonObject[], wanted: JsonObject): JsonObject {
+  #mergedInto(all: readonly JsonObject[], wanted: JsonObject, isOnly: boolean): JsonObject {
     if (wanted.type === 'null') return wanted
     const fields = recordOf(wanted.properties)
     // Of two that have all of it, the one with less else is meant.
@@ -139,7 +143,7 @@ export class ProposedSchemas {
     })
     const best = Math.max(...fits)
     // A single one is meant by whatever isn't surely something else.
-    const isMeant = best > (all.length === 1 ? -1 : 0)
+    const isMeant = best > (isOnly ? -1 : 0)
     const meant = isMeant ? all[fits.indexOf(best)] : undefined
     return this.#merged(meant, wanted)
   }
