@@ -3,7 +3,7 @@ import type { Parameter } from '../../openapi/document'
 import { groupBy } from '../../openapi/import/group-by'
 import { isReference } from '../../openapi/references/resolve-reference'
 import { incompleteMark } from './complete-schema'
-import { gapOfUnproven, untoldResponse } from './gaps'
+import { untoldResponse, withOpen } from './gaps'
 import { isSame } from './merge-values'
 import { isNothing, ProposedSchemas } from './proposed-schema'
 import type { GapResolution, ScanMedia, ScanOperation, ScanResponse } from './records'
@@ -90,12 +90,9 @@ export function applyResolution(
     ['sse-events-unknown', sseEvents],
   ] as const)
     if (isPartial(said)) closed.delete(gap)
-  for (const part of unproven) {
-    gaps.add(gapOfUnproven[part])
-    closed.delete(gapOfUnproven[part])
-    changed.confidence = 'medium'
-  }
-  const whole = { ...changed, gaps: [...gaps].filter((gap) => !closed.has(gap)) }
+  const left = [...gaps].filter((gap) => !closed.has(gap))
+  if (unproven.length > 0 && changed.confidence === 'high') changed.confidence = 'medium'
+  const whole = { ...changed, gaps: withOpen(left, unproven) }
   return Array.isArray(signIn) ? signedInBy(whole, signIn, securitySchemes) : whole
 }
 

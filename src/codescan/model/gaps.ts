@@ -20,14 +20,23 @@ export const untoldResponse = {
 
 export type GapCode = (typeof gapCodes)[number]
 
-/** What stays open where nothing in the code proves a part of a contract. */
-export const gapOfUnproven = {
-  path: 'path-dynamic',
-  signIn: 'auth-unknown',
-  parameters: 'query-unknown',
-  body: 'body-schema-unknown',
-  responses: 'response-schema-unknown',
-} as const satisfies Record<string, GapCode>
+/** What may be open of each part of a contract. The first is told where nothing in the code proves that part. */
+const gapsOf = {
+  path: ['path-dynamic'],
+  signIn: ['auth-unknown'],
+  parameters: ['query-unknown', 'header-unknown'],
+  body: ['body-schema-unknown', 'body-unknown'],
+  responses: ['response-schema-unknown', 'response-unknown', 'sse-events-unknown'],
+} as const satisfies Record<string, readonly GapCode[]>
+
+export type ContractPart = keyof typeof gapsOf
+export const contractParts = Object.keys(gapsOf) as ContractPart[]
+
+/** The gaps with one for each of these parts. */
+export const withOpen = (gaps: readonly string[], parts: readonly ContractPart[]): string[] => [
+  ...gaps,
+  ...parts.flatMap((part) => (gapsOf[part].some((gap) => gaps.includes(gap)) ? [] : gapsOf[part][0])),
+]
 
 /** The text that names a gap; undefined for a code that no text names. */
 export const gapLabelKey = (code: string) =>

@@ -1,6 +1,6 @@
 import type { JsonObject } from '../../base/record'
 import type { MediaType, OpenApiDocument, Parameter, RequestBody, Response } from '../../openapi/document'
-import type { GapCode, gapOfUnproven } from './gaps'
+import type { ContractPart, GapCode } from './gaps'
 
 /** Where something stands in the scanned project; the file is relative to its folder. */
 export interface CodePlace {
@@ -135,9 +135,6 @@ export interface SecurityScheme extends JsonObject {
 /** Several schemes in a list are needed together. */
 export type SecurityNeed = SecurityScheme | SecurityScheme[]
 
-/** A part of a contract of which no code proves what it says. */
-export type UnprovenPart = keyof typeof gapOfUnproven
-
 /** What a model proposes for one route. A body that is sent in several media types has a list of schemas. */
 export interface GapResolution extends JsonObject {
   bodySchema?: unknown
@@ -149,8 +146,8 @@ export interface GapResolution extends JsonObject {
   sseEvents?: unknown
   /** Whether the contract says who may call as the code does, or else the schemes of which a call needs one. */
   signIn?: 'right' | SecurityNeed[]
-  /** These stay open, whatever else is said of them. */
-  unproven?: UnprovenPart[]
+  /** No code proves what the contract says of these: they stay open. */
+  unproven?: ContractPart[]
   confidence: Confidence
   rationale?: string
   /** One with an outcome changes nothing. */

@@ -1,13 +1,12 @@
 import { findModelJson } from '../../ai/model/model-json'
 import { isRecord, type JsonObject, recordOf } from '../../base/record'
 import { tryJson } from '../../base/try-json'
-import { gapOfUnproven } from '../../codescan/model/gaps'
+import { type ContractPart, contractParts } from '../../codescan/model/gaps'
 import type {
   GapResolution,
   ScanDiagnostic,
   ScanFailureReason,
   SecurityScheme,
-  UnprovenPart,
 } from '../../codescan/model/records'
 
 export type Proposal =
@@ -87,12 +86,10 @@ const isList = (value: unknown): value is JsonObject[] =>
   Array.isArray(value) && value.length > 0 && value.every(isRecord)
 
 /** Parts that a model can't prove, which it says by having no place for them. */
-function unprovenIn({ proof, signIn }: JsonObject): UnprovenPart[] {
+function unprovenIn({ proof, signIn }: JsonObject): ContractPart[] {
   const places = recordOf(proof)
   const isMissing = (part: string) => part in places && !places[part]
-  return (Object.keys(gapOfUnproven) as UnprovenPart[]).filter(
-    (part) => isMissing(part) || (part === 'signIn' && signIn === 'unknown'),
-  )
+  return contractParts.filter((part) => isMissing(part) || (part === 'signIn' && signIn === 'unknown'))
 }
 
 /** Some fill in all members that they may have. */

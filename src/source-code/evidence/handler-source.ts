@@ -7,9 +7,9 @@ import type { Tracing } from '../program/natives'
 import { once } from '../program/once'
 import { allOf, type Located, type Value } from '../program/values'
 import { Distances } from './distances'
-import { Excerpts, holding, type Part } from './excerpts'
+import { Excerpts, holding, isActing, type Part } from './excerpts'
 import { MappedTypes } from './mapped-types'
-import { isActing, NamedCode } from './named-code'
+import { NamedCode } from './named-code'
 import { ProgramRules } from './program-rules'
 import { fitting, ShownParts } from './shown-parts'
 
@@ -100,7 +100,8 @@ class HandlerSources {
         waiting.delete(key)
         const one = shown.add(part)
         if (!one || isHolder(one)) continue
-        for (const next of this.#mapped.of(one)) wait(next, distance + 1)
+        const unnamed = [...this.#mapped.of(one), ...this.#named.implementing(one)]
+        for (const next of unnamed) wait(next, distance + 1)
         for (const [word, far] of this.#distances.of(one, open, distance)) {
           const meant = this.#meantBy(word, one, functions)
           for (const next of meant) wait(next, far + lengthOf(next) + detour(next))
@@ -140,10 +141,11 @@ class HandlerSources {
     ]
     // `setup_request` calls `enable_authz`, and that reads the key.
     for (const part of before) if (before.length < mostAsked) before.push(...this.#askedBy(part))
+    const { text } = shown
     const unseen = before.filter(
-      (one) => !shown.text.includes(one.text) && !before.some((other) => isInside(one, other)),
+      (one) => !text.includes(one.text) && !before.some((other) => isInside(one, other)),
     )
-    return [shown.text, ...fitting(unseen, Math.min(room, mostGuards)), ...above, ...rules].join('\n\n')
+    return [text, ...fitting(unseen, Math.min(room, mostGuards)), ...above, ...rules].join('\n\n')
   }
 
   /** `[Verify]`, `@RequiresLogin`: what stands on a handler, or on its class. */

@@ -65,7 +65,7 @@ interface File {
 
 /** What holds for all operations of a program, and may stand far from each. */
 export class ProgramRules {
-  readonly #all = new Map<LanguageId, Record<'written' | 'guarded', readonly File[]>>()
+  readonly #all = new Map<LanguageId, Record<'written' | 'guarded' | 'filters', readonly File[]>>()
 
   constructor(private readonly program: Program) {}
 
@@ -74,15 +74,16 @@ export class ProgramRules {
    * place. A folder may hold several programs: those nearest to the handler count.
    */
   near({ language, path }: Pick<Module, 'language' | 'path'>): readonly string[] {
-    const { written, guarded } = onceIn(this.#all, language, () => {
-      const found = { written: [] as File[], guarded: [] as File[] }
+    const { written, guarded, filters } = onceIn(this.#all, language, () => {
+      const found = { written: [] as File[], guarded: [] as File[], filters: [] as File[] }
       for (const file of this.#filesIn(language)) {
         if (!isForItself.test(file.path)) found.written.push(...linesIn(file, language))
         found.guarded.push(...guardsIn(file))
+        if (language === 'java') found.filters.push(...filtersIn(file))
       }
       return found
     })
-    return [written, guarded].flatMap((files) =>
+    return [written, guarded, filters].flatMap((files) =>
       nearest(files, path)
         .slice(0, mostFiles)
         .map((file) => `--- ${file.path} ---\n${file.text}`),
@@ -149,6 +150,19 @@ function guardsIn({ path, text: all }: File): File[] {
     .split('\n')
     .filter((line) => sparing.test(line))
   return [{ path, text: [...constantsIn(cut, text), cut, ...rest.slice(0, mostSpared)].join('\n') }]
+}
+
+/** Every request meets them, though nothing names them: `class ServiceFilter extends OncePerRequestFilter` */
+const filtering = /\bclass \w+(?:<[^\n{]{0,100}>)? (?:extends|implements) [^\n{]{0,200}Filter(?:Bean)?\b/
+const refusing = /getheader|authorization|senderror|unauthorized|forbidden|\b40[13]\b/i
+
+function filtersIn({ path, text: all }: File): File[] {
+  const at = all.search(filtering)
+  if (at < 0 || !refusing.test(all)) return []
+  const above = all.slice(0, at).split('\n').length - 1
+  const lines = publicSource(all, path).split('\n').slice(above)
+  const text = lines.filter((line) => !saysNothing.test(line)).join('\n')
+  return [{ path, text: text.slice(0, longestFile) }]
 }
 
 /** `requestMatchers(PERMITTED_PATHS).permitAll()` says nothing without them. */

@@ -402,10 +402,9 @@ export class Calls {
       call.args.some((one) => one.is === 'input' && one.input.isAbsent)
     // `app.MapGet("/cars", all).RequireSso()`: a framework's own thing, and a method that isn't known.
     const self = to?.self?.is === 'outside' ? to.self : undefined
-    const named = { ...call, data: lastOf(to?.path ?? '') }
     const other = self
-      ? this.native(`${self.path}.*`, named)
-      : to?.self && this.members.anyMethod(to.self)?.({ ...named, self: to.self })
+      ? this.native(`${self.path}.*`, { ...call, data: lastOf(to!.path) })
+      : to?.self && this.members.anyMethod(to.self)?.({ ...call, data: lastOf(to.path), self: to.self })
     if (other) return other
     if (self?.data !== undefined && givesItself[call.module.language]?.test(lastOf(to!.path))) return self
     if (found) return found
@@ -573,9 +572,8 @@ export class Calls {
     const scope = new Scope(to.scope.module, to.scope, self, bound)
     if (code.receiver?.name && self) scope.names.set(code.receiver.name, self)
     const open = (code.types ?? []).filter((name) => !bound?.has(name))
-    const names = new Set(code.parameters.map(({ name }) => name))
     code.parameters.forEach((parameter, index) => {
-      this.#parameter(parameter, index, call, scope, open, names)
+      this.#parameter(parameter, index, call, scope, open, code.parameters)
     })
     const frame: Frame = { returned: [], given: [], fields: new Map() }
     this.followed.add(code)
@@ -805,7 +803,7 @@ export class Calls {
 
   /**
    * @param open type parameters that the call does not set
-   * @param others all that has a name of its own
+   * @param others all that the function takes
    */
   #parameter(
     parameter: Parameter,
@@ -813,12 +811,15 @@ export class Calls {
     call: Call,
     scope: Scope,
     open: readonly string[],
-    others: ReadonlySet<string>,
+    others: readonly Parameter[],
   ): void {
     const { name, to = name, type, value: usual, rest } = parameter
     let value: Value | undefined =
       rest === 'named'
-        ? { ...object([...call.named].filter(([key]) => !others.has(key))), isWhole: true }
+        ? {
+            ...object([...call.named].filter(([key]) => !others.some((one) => one.name === key))),
+            isWhole: true,
+          }
         : rest
           ? {
               is: 'list',
@@ -898,13 +899,8 @@ export class Calls {
     const isOfFunctions = code.type?.is === 'function' || module.language === 'go'
     if (code.sort !== 'alias' || !isOfFunctions || value?.is !== 'function') return undefined
     const converted = { ...value }
-    for (const one of this.tracer.names.siblings(module)) {
-      for (const [name, method] of one.methods) {
-        const [owner, own] = name.split('.')
-        if (owner !== code.name || !own) continue
-        this.members.put(converted, own, { is: 'function', code: method, scope: one.scope, self: value })
-      }
-    }
+    for (const method of this.tracer.names.methodsOf(module, code.name))
+      this.members.put(converted, method.code.name, { ...method, self: value })
     return converted
   }
 

@@ -879,10 +879,13 @@ export class Expressions {
       module: scope.module,
       line: one.line,
       self,
+      args: given.args,
+      named: given.named,
       types,
+      whole: given.whole,
+      data: undefined,
       // `end(...rest)` has any number of arguments.
-      ...(!one.args.some(({ spread }) => spread) && { scope }),
-      ...given,
+      scope: one.args.some(({ spread }) => spread) ? undefined : scope,
     }
     const found = one.makes && to.is === 'function' ? this.#made(to, call) : this.tracer.invoke(to, call)
     if (to.is !== 'function') this.#lend(one.args, scope)

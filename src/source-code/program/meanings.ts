@@ -1,6 +1,6 @@
 import type { Field, Type, TypeCode } from '../code'
 import { typeRules } from '../types/type-rules'
-import { importsTypes, type Names } from './names'
+import { importsTypes, type Names, onceIn } from './names'
 import type { Located, Module, Typed, Value } from './values'
 
 /** The meaning of a type as it is written. */
@@ -32,6 +32,8 @@ const mostAliases = 20
 export class Meanings {
   readonly #known = new WeakMap<Type, Meaning>()
   readonly #inheriting = new Set<Module>()
+  /** The names within each name. */
+  readonly #parts = new Map<string, readonly string[]>()
 
   constructor(private readonly names: Names) {}
 
@@ -108,9 +110,11 @@ export class Meanings {
         ? /^([a-z]\w*(?:\.[a-z]\w*)*)\.([A-Z]\w*)((?:\.[A-Z]\w*)*)$/.exec(name)
         : null
     if (full) return this.#inPackage(module, full[1]!, full[2]!, full[3]!.split('.').slice(1))
-    const imported = /^import\(['"](.+?)['"]\)(?:\.(\w+))?$/.exec(name)
+    const imported = name.startsWith('import(') && /^import\(['"](.+?)['"]\)(?:\.(\w+))?$/.exec(name)
     if (imported) return this.#among(module, imported[1]!, imported[2])
-    const [first = '', ...rest] = name.replace(/^\\|\?$/g, '').split(/\.|::|\\/)
+    const [first = '', ...rest] = onceIn(this.#parts, name, () =>
+      name.replace(/^\\|\?$/g, '').split(/\.|::|\\/),
+    )
     if (module.language === 'csharp' && rest.length > 0) {
       const named = this.names.inSpaceOf(module, [first, ...rest.slice(0, -1)].join('.'), rest.at(-1)!)
       if (named) return named

@@ -55,7 +55,14 @@ export class Members {
     private readonly tracer: Tracing,
     private readonly calls: ReadonlyMap<string, Native>,
     private readonly properties: ReadonlyMap<string, Property>,
-  ) {}
+  ) {
+    this.#forAll = new Map(
+      [...properties].flatMap(([name, one]) => (name.endsWith('.*') ? [[name.slice(0, -2), one]] : [])),
+    )
+  }
+
+  /** What holds for any member of a type of a package, by its name. */
+  readonly #forAll: ReadonlyMap<string, Property>
 
   /** A member of a value, as `value.name` means it. */
   of(value: Value, name: string, module: Module, isCalled = false): Value {
@@ -263,8 +270,7 @@ export class Members {
       case 'outside': {
         // Some types of packages have a rule for any property.
         const path = `${value.path}.${name}`
-        const property =
-          this.properties.get(path) ?? (isCalled ? undefined : this.properties.get(`${value.path}.*`))
+        const property = this.properties.get(path) ?? (isCalled ? undefined : this.#forAll.get(value.path))
         const isCount = name === 'length' && module.language === 'javascript' && value.path.endsWith('()')
         const isWord = /^(?:message|stack)$/.test(name) && module.language === 'javascript'
         return (

@@ -32,10 +32,17 @@ export class Names {
   readonly #imports = new WeakMap<SourceCode, ReadonlyMap<string, readonly Import[]>>()
   readonly #data = new Map<string, Value | undefined>()
   readonly #methods = new WeakMap<Module, ReadonlyMap<string, Located<'function'>>>()
+  readonly #methodsByType = new WeakMap<
+    readonly Module[],
+    ReadonlyMap<string, readonly (readonly [string, Located<'function'>])[]>
+  >()
   readonly #siblings = new WeakMap<Module, readonly Module[]>()
   readonly #declared = new WeakMap<readonly Module[], ReadonlyMap<string, Module>>()
   readonly #keeping = new WeakMap<TypeCode, readonly Typed[]>()
   readonly #packages = new Map<string, readonly Module[]>()
+  /** The same by the names under which they are imported. */
+  readonly #importedPackages = new Map<string, readonly Module[]>()
+  readonly #packageNames = new Map<string, string>()
   readonly #renamed = new WeakMap<Module, ReadonlyMap<string, Import>>()
   readonly #types = new Map<string, Located<'type'> | undefined>()
   readonly #extensions = new Map<string, Value | undefined>()
@@ -243,7 +250,7 @@ export class Names {
       }
       case 'go': {
         const modules = this.#packageAt(from)
-        const name = packageName(from)
+        const name = onceIn(this.#packageNames, from, () => packageName(from))
         // `import . "shop/common"` brings in each name by itself.
         if (imported !== '*') {
           const found = modules.map((one) => this.exported(one, imported, kind)).find(Boolean)
@@ -403,7 +410,7 @@ export class Names {
 
   /** That of the project which an import of Go names. */
   #packageAt(from: string): readonly Module[] {
-    return onceIn(this.#packages, `import ${from}`, () => {
+    return onceIn(this.#importedPackages, from, () => {
       const folder = goFolder(this.program, from)
       return folder === undefined ? [] : this.#package(folder)
     })
@@ -456,6 +463,14 @@ export class Names {
     }
     this.#declared.set(files, declared)
     return declared
+  }
+
+  /** The methods of a type of Go, in whatever file of its package they stand. */
+  methodsOf(module: Module, type: string): readonly Located<'function'>[] {
+    const files = this.siblings(module)
+    const known = this.#methodsByType.get(files) ?? groupBy(methodsIn(files), ([owner]) => owner)
+    this.#methodsByType.set(files, known)
+    return known.get(type)?.map(([, one]) => one) ?? []
   }
 
   /** A method that stands outside of its type, as `Type.method`. */
@@ -528,9 +543,8 @@ export class Names {
 
   /** The file that declares a variable of the package: any other may set it. */
   holding(module: Module, name: string): Module | undefined {
-    return module.language === 'go'
-      ? this.siblings(module).find((one) => one.later.delete(name) || one.scope.names.has(name))
-      : undefined
+    if (module.language !== 'go' || !this.#declaredBy(module).has(name)) return undefined
+    return this.siblings(module).find((one) => one.later.delete(name) || one.scope.names.has(name))
   }
 
   #neighbours(module: Module, name: string, kind: Kind): Value | undefined {
@@ -685,6 +699,14 @@ export class Names {
   }
 }
 
+const methodsIn = (files: readonly Module[]) =>
+  files.flatMap(({ methods, scope }) =>
+    Array.from(
+      methods,
+      ([name, code]) => [name.split('.', 1)[0]!, { is: 'function', code, scope } as const] as const,
+    ),
+  )
+
 const declares = (type: Located<'type'> | undefined) => (one: Statement) =>
   one.is === 'type' && one.code === type?.code
 
@@ -694,7 +716,7 @@ const extensionsIn = ({ scope }: Module, self: Located<'type'>, name: string): L
     .map((code) => ({ is: 'function', code, scope, self }))
 
 /** Which type an import means there, no line of the program changes. */
-export const importsTypes = new Set<LanguageId>(['java', 'php'])
+export const importsTypes = new Set<LanguageId>(['go', 'java', 'php'])
 
 /** `Endpoint\`2` is the one of that name with two types in its brackets. */
 const typeIn = ({ types, generic }: Module, name: string) => generic.get(name) ?? types.get(name)

@@ -69,7 +69,9 @@ export class Program {
   readonly #brackets = new Map<string, Set<number>>()
   readonly #definers = new Map<LanguageId, Map<string, readonly Module[]>>()
   readonly #macros = new RustMacros((name, from) => this.macro(name, from))
-  readonly #open = new Map<string, readonly string[]>()
+  readonly #open = new Map<string, Opened>()
+  /** How many letters these have together. */
+  #lettersOpen = 0
   /** Files that tools read, by their names: `package.json`, `go.mod`. */
   readonly settings = new Map<string, string>()
   /** Where modules are also looked for, as files of Python say: each with the path that it names. */
@@ -222,23 +224,49 @@ export class Program {
   }
 
   source(path: string): string {
-    return this.read(path) ?? ''
+    return this.#opened(path).text
   }
 
   /** The lines of a file. */
   excerpt(path: string, line: number, lastLine: number): string {
-    // A handler, its guards and the file that mounts them are read by turns: the files used last stay split into lines.
-    const lines = this.#open.get(path) ?? (this.read(path) ?? '').split('\n')
-    this.#open.delete(path)
-    this.#open.set(path, lines)
-    const [oldest] = this.#open.keys()
-    if (this.#open.size > mostOpen) this.#open.delete(oldest!)
-    return lines.slice(line - 1, lastLine).join('\n')
+    const one = this.#opened(path)
+    if (line === 1 && lastLine === Number.POSITIVE_INFINITY) return one.text
+    one.lines ??= linesIn(one.text)
+    const { text, lines } = one
+    const [first, end] = [Math.max(0, line - 1), Math.min(lastLine, lines.length)]
+    return first < end ? text.slice(lines[first], end < lines.length ? lines[end]! - 1 : undefined) : ''
+  }
+
+  /** A handler, its guards and the file that mounts them are read by turns: the files used last stay open. */
+  #opened(path: string): Opened {
+    const known = this.#open.get(path)
+    if (known) this.#open.delete(path)
+    const one = known ?? { text: this.read(path) ?? '' }
+    this.#open.set(path, one)
+    if (!known) this.#lettersOpen += one.text.length
+    for (const [oldest, { text }] of this.#open) {
+      if (this.#lettersOpen <= mostOpen || oldest === path) break
+      this.#open.delete(oldest)
+      this.#lettersOpen -= text.length
+    }
+    return one
   }
 }
 
-/** The most files that are kept split into lines. */
-const mostOpen = 64
+/** A file, and where its lines begin once somebody has asked for some. */
+interface Opened {
+  readonly text: string
+  lines?: readonly number[]
+}
+
+function linesIn(text: string): number[] {
+  const lines = [0]
+  for (let at = text.indexOf('\n'); at >= 0; at = text.indexOf('\n', at + 1)) lines.push(at + 1)
+  return lines
+}
+
+/** The most letters of files that are kept open. */
+const mostOpen = 32_000_000
 
 /** Functions and types are there before anything runs. */
 function define(module: Module): void {

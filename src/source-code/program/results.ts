@@ -24,16 +24,12 @@ export class Results {
   constructor(private readonly isPlain: (one: Located<'instance'>) => boolean) {}
 
   find(to: Located<'function'>, { args, named, types }: Call): Result | undefined {
-    if (named.size > 0 || types.length > 0) return undefined
-    return this.#known
-      .get(to.code)
-      ?.find(
-        (one) =>
-          one.to.scope === to.scope &&
-          one.args.length === args.length &&
-          this.#areAlike(one.to.self, to.self) &&
-          this.#areSame(one.args, args),
-      )
+    const known = named.size > 0 || types.length > 0 ? undefined : this.#known.get(to.code)
+    for (const one of known ?? []) {
+      const isMeant = one.to.scope === to.scope && one.args.length === args.length
+      if (isMeant && this.#areAlike(one.to.self, to.self) && this.#areSame(one.args, args)) return one
+    }
+    return undefined
   }
 
   note(to: Located<'function'>, { args, named, types }: Call, value: Value, thrown: readonly Value[]): void {

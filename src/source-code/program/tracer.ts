@@ -516,7 +516,19 @@ export class Tracer implements Following {
   }
 
   callOf(args: Value[], module: Module, line = 1): Call {
-    return { tracer: this, module, line, self: undefined, args, named: new Map(), types: [] }
+    return {
+      tracer: this,
+      module,
+      line,
+      self: undefined,
+      args,
+      named: new Map(),
+      types: [],
+      // Calls are copied all the time, which takes half as long where all have the same members.
+      whole: undefined,
+      data: undefined,
+      scope: undefined,
+    }
   }
 
   call(to: Value, args: Value[], module: Module): Value {

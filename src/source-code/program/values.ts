@@ -401,11 +401,11 @@ const isEmptyList = (value: Value) => value.is === 'list' && value.items.length 
 
 /** One of these values; unknown ones are left out if others are known. */
 export function eitherOf(values: readonly (Value | undefined)[]): Value {
-  const [only] = values
+  const only = values[0]
   if (only && only.is !== 'either' && values.every((value) => value === only)) return only
-  const flat = values
-    .flatMap((value) => (value?.is === 'either' ? value.of : value ? [value] : []))
-    .map((value) => (values.length > 1 && isSureError(value) ? errorOrNone : value))
+  const flat: Value[] = []
+  for (const value of values)
+    for (const one of allOf(value)) flat.push(values.length > 1 && isSureError(one) ? errorOrNone : one)
   // `&Server{}` beside a whole one comes with an error.
   const isWhole = flat.some((value) => value.is === 'object' && value.members.size > 0)
   const known = flat.filter(
@@ -444,13 +444,19 @@ export const endsInHole = (value: string): boolean => value.endsWith(holeEnd)
 
 /** The text that a value surely is. */
 export function textOf(value: Value | undefined): string | undefined {
+  if (value?.is !== 'either') return value && textOfOne(value)
   // `process.env.BASE ?? '/api'` is '/api' while the variable is unset.
-  for (const one of allOf(value)) {
-    if (one.is === 'text') return one.text
-    if (one.is === 'constant' && typeof one.value === 'number') return String(one.value)
-    if (one.is === 'shaped' && typeof one.schema.default === 'string') return one.schema.default
+  for (const one of value.of) {
+    const said = textOfOne(one)
+    if (said !== undefined) return said
   }
   return undefined
+}
+
+function textOfOne(one: Value): string | undefined {
+  if (one.is === 'text') return one.text
+  if (one.is === 'constant' && typeof one.value === 'number') return String(one.value)
+  return one.is === 'shaped' && typeof one.schema.default === 'string' ? one.schema.default : undefined
 }
 
 /** What these do with a text says nothing of what it is: `base_url.rstrip('/')`. */

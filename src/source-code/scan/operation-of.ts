@@ -9,7 +9,7 @@ import { codeOf } from '../frameworks/handler-code'
 import type { PathForm } from '../frameworks/path-styles'
 import type { FoundRoute } from '../frameworks/routes'
 import { phraseOf } from '../frameworks/status'
-import type { Contract, Reply } from '../program/contract'
+import { type Contract, formType, type Reply } from '../program/contract'
 import { without } from '../program/shape'
 import { hasHole, holdsWhole, type Input, membersOf, texts } from '../program/values'
 import { binary } from '../types/basics'
@@ -24,6 +24,13 @@ function saysStatusAlone(code: FunctionCode | undefined): boolean {
   const said = JSON.stringify(code?.body ?? '')
   const calls = said.split('"is":"call"').length - 1
   return calls > 0 && calls === said.split(/"name":"(?:WriteHeader|Status|SendStatus|NoContent)"/).length - 1
+}
+
+/** `request.values['api_key']`, which looks into forms and the address alike: the key stands where it signs in. */
+function forgetKeys({ body, bodyTypes }: Contract, signIns: readonly JsonObject[]): void {
+  if (!bodyTypes.has(formType)) return
+  const keys = signIns.filter(({ name, in: place }) => place === 'query' && body.members.delete(`${name}`))
+  if (keys.length > 0 && body.isUntold) bodyTypes.delete(formType)
 }
 
 /** What the code says of one operation, and which parts of it the code does not say. */
@@ -42,6 +49,7 @@ export function operationOf(
   const code = handler?.code
   // Credentials are described there.
   const signIns = [...contract.security.values()].map(({ scheme }) => scheme)
+  forgetKeys(contract, signIns)
   const isScript = route.module.language === 'javascript'
   const headers = inputParameters('header', withEnvironment(contract), schemas, note)
   const parameters = [

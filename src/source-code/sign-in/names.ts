@@ -56,8 +56,17 @@ export const wraps =
   /async|define|event_?handler|wrap|catch|promise|strip_?prefix|handler_?func|adapt|server|transport|endpoint/i
 
 /** Whether middleware of that name is surely no guard: `gzip`, `logRequests`. */
-export const isHarmless = (name: string): boolean =>
-  !mayAsk.test(name) && (prepares.test(name) || serves.test(name))
+export function isHarmless(name: string): boolean {
+  const known = harmless.get(name)
+  if (known !== undefined) return known
+  if (harmless.size >= mostNames) harmless.clear()
+  const found = !mayAsk.test(name) && (prepares.test(name) || serves.test(name))
+  harmless.set(name, found)
+  return found
+}
+/** The same few functions are asked about for each route. */
+const harmless = new Map<string, boolean>()
+const mostNames = 10_000
 
 /** A proxy writes these once people have signed in there: `X-Forwarded-User`, `Remote-User`. */
 export const isFromProxy =

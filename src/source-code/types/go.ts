@@ -82,7 +82,8 @@ export function goLimits(field: Field): JsonObject {
         : ['minimum', 'maximum']
     if (name === 'email' || name === 'uuid') found.format = name
     else if (name === 'url' || name === 'uri') found.format = 'uri'
-    else if (name === 'oneof') found.enum = isText(field) ? value.split(' ') : value.split(' ').map(Number)
+    else if (name === 'oneof' && !isList)
+      found.enum = isText(field) ? value.split(' ') : value.split(' ').map(Number)
     else if (Number.isNaN(limit) || !value) continue
     else if (name === 'min' || name === 'gte') found[least!] = limit
     else if (name === 'max' || name === 'lte') found[most!] = limit
@@ -126,7 +127,8 @@ function marshalledAs(source: string): JsonObject | undefined {
   if (/\bstrconv\.(?:Itoa|(?:Format|Append)(?:Int|Uint))\(|Sprintf\("%d"/.test(source))
     return /`null`|"null"/.test(source) ? orNone(integer) : integer
   if (/\btime\.Time\(|Time(?:\(\))?\.MarshalJSON\(|RFC3339/.test(source)) return format('date-time')
-  return /\bstrconv\.Quote\(|"\\"|`"%|\.String\(\)/.test(source) ? string : undefined
+  if (!/\bstrconv\.Quote\(|"\\"|`"%|\.(?:String|Format)\(/.test(source)) return undefined
+  return /`null`|"null"/.test(source) ? orNone(string) : string
 }
 
 const address = struct({ Name: string, Address: string })

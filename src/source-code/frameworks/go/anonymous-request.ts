@@ -1,3 +1,4 @@
+import type { Type } from '../../code'
 import type { Located } from '../../program/values'
 import { End, Thrown } from '../../sign-in/anonymous/ends'
 import { errorOf } from '../../sign-in/anonymous/foreign'
@@ -421,6 +422,15 @@ const ofFramework = /"((?:gin|echo|iris)\.Context|fiber\.Ctx)"/
 /** Something of a type of the program's own, made for this request. */
 const isOwn = (one: Thing): boolean => one.is === 'object' && one.type !== undefined
 
+/** What stands in a type: asked on each execution path anew. */
+export function written(type: Type | undefined): string {
+  if (!type) return ''
+  const said = known.get(type) ?? JSON.stringify(type)
+  known.set(type, said)
+  return said
+}
+const known = new WeakMap<Type, string>()
+
 /** @param cookie the only one that the program reads, where its name is a setting */
 export function goRequest(way: Way, asked: Asked, cookie?: string): Handed {
   const context: Of<'object'> = objectOf({
@@ -441,9 +451,7 @@ export function goRequest(way: Way, asked: Asked, cookie?: string): Handed {
     cookie,
     own: new Map(),
     given: (to) =>
-      to.code.parameters.map(
-        ({ type }, at) => partFor(JSON.stringify(type ?? '')) ?? kept.carried?.[at] ?? unknown,
-      ),
+      to.code.parameters.map(({ type }, at) => partFor(written(type)) ?? kept.carried?.[at] ?? unknown),
   }
   requests.set(way, kept)
   const handed = new Map<string, Thing>()
@@ -474,7 +482,7 @@ export function goRequest(way: Way, asked: Asked, cookie?: string): Handed {
       })
       const given = to.code.parameters.map(
         ({ type }, at) =>
-          partFor(JSON.stringify(type ?? '')) ??
+          partFor(written(type)) ??
           kept.carried?.[at] ??
           (type && taggedInput(way, { type, module: to.scope.module }, request)),
       )

@@ -1,9 +1,10 @@
-import { type Field, named, type Type } from '../../code'
+import { type Field, named, type Type, type TypeCode } from '../../code'
 import { sessionCookie } from '../../libraries/script-sessions'
 import { fitting } from '../../program/fitting-pattern'
+import { onceIn } from '../../program/names'
 import type { Tracing } from '../../program/natives'
 import { once } from '../../program/once'
-import { oneOf, plainTextOf, type Scope, typedIn } from '../../program/values'
+import { type Located, oneOf, plainTextOf, type Scope, typedIn, type Value } from '../../program/values'
 import { End, Thrown } from '../../sign-in/anonymous/ends'
 import { errorOf } from '../../sign-in/anonymous/foreign'
 import { callText, isAmong } from '../../sign-in/anonymous/texts'
@@ -45,6 +46,7 @@ import {
   showsWho,
   statusIn,
   statusOfError,
+  written,
 } from './anonymous-request'
 import { checkedByTable } from './checked'
 import { meetPackaged } from './packaged-guards'
@@ -173,6 +175,8 @@ function ofType(way: Way, made: Thing, type: Type, scope: Scope): Thing {
   if (way.isRequest(whole)) return asOwnContext(way, whole, type, scope) ?? made
   if (type.name === 'request.HeaderExtractor') return extractor(way, [...whole.members.values()])
   const meaning = way.tracer.meanings.of(typedIn(scope, type))
+  // `var body T`, where that is `struct { Name string }`
+  if (meaning.is === 'form') return ofType(way, made, meaning.type, scope)
   // `type tokenFinder []string` may have methods, too.
   const own = meaning.is === 'defined' ? meaning : way.tracer.meanings.find(scope.module, type.name)
   if (own?.is !== 'defined' && own?.is !== 'type') return made
@@ -190,6 +194,16 @@ function listed(items: readonly Thing[], name: string): Thing | undefined {
 
 const baseName = (type: Type): string => (type.is === 'named' ? type.name.split('.').at(-1)! : '')
 
+/** What a type defines under this name: the same on each execution path. */
+function ownMember({ tracer }: Way, { code, module }: Located<'type'>, name: string): Value {
+  const known = membersByType.get(code) ?? new Map<string, Value>()
+  membersByType.set(code, known)
+  return onceIn(known, name, () =>
+    oneOf(tracer.member(tracer.instance({ type: named(code.name), module }), name, module)),
+  )
+}
+const membersByType = new WeakMap<TypeCode, Map<string, Value>>()
+
 /** Methods, members of embedded structs, and fields that were left out. */
 function ofObject(way: Way, of: Of<'object'>, name: string): Thing | undefined {
   if (!of.type) return of.members.has('0') ? listed([...of.members.values()], name) : undefined
@@ -197,7 +211,7 @@ function ofObject(way: Way, of: Of<'object'>, name: string): Thing | undefined {
   // `type tokenFinder []string` has no fields, but methods.
   const outer = code.sort === 'class' ? undefined : way.tracer.names.methodOf(module, `${code.name}.${name}`)
   if (outer) return { is: 'function', code: outer.code, names: new Names(outer.scope), self: of }
-  const own = oneOf(way.tracer.member(way.tracer.instance({ type: named(code.name), module }), name, module))
+  const own = ownMember(way, of.type, name)
   const isOwn = own.is === 'function' && own.code.receiver?.type === code.name
   if (own.is === 'function' && isOwn)
     return { is: 'function', code: own.code, names: new Names(own.scope), self: of }
@@ -255,7 +269,7 @@ function isAside(way: Way, to: Of<'function'>, args: Given, self: Thing | undefi
   if (body.length <= 1) return false
   // `func isTest() bool`
   if (args.length === 0 && returns?.is === 'named' && returns.name === 'bool' && body.length < 6) return false
-  return !/error|Handler|"function"/i.test(JSON.stringify(returns ?? ''))
+  return !/error|Handler|"function"/i.test(written(returns))
 }
 
 /** What is kept is not what this request has sent, though it may be of the same type. */
@@ -284,6 +298,7 @@ const compiles = /^regexp\.(?:Must)?Compile(?:POSIX)?\(\)$/
 const ofTexts = /^(?:strings|bytes|path|filepath|url|base64\.\w+|hex)\./
 const asksText = /\.(?:Has(?:Prefix|Suffix)|Contains\w*|EqualFold|Equal)$/
 const converts = /^(?:strconv\.(?:Atoi|Parse\w+)|time\.Parse\w*)$/
+const checksOne = /(?:^|\.)Var(?:Ctx)?$/
 const parsesToken = /\bjwt\.(?:Parse|Verify|Validate|Decode)\w*$/
 /** Functions that compare a credential with the right one. */
 const comparesKeys = /^(?:subtle\.ConstantTimeCompare|hmac\.Equal|bytes\.Equal)$/
@@ -295,6 +310,9 @@ const asksStore = /^(?:Count|List|All|Find|Select|Query|Delete|Create|Update|Ins
 /** `web.BindAndValidate(c, &order)` */
 const readsInput = /^(?:Should|Must)?(?:Bind|Decode|Parse|Read|Unmarshal)/
 const decodes = /(?:Decode|Unmarshal|BodyParser|Bind(?:JSON)?)$/
+/** These tell which route was found, or write what others answer. */
+const tellsRoute = /^(?:mux\.(?:CurrentRoute|Vars)|chi\.(?:RouteContext|URLParam\w*))$/
+const wrapsWriter = /^(?:\w+\.)?NewWrapResponseWriter$/
 const toNext = /^(?:[\w-]+\.)?Handler(?:Func)?(?:\.ServeHTTP)?$/
 
 /** `viper.GetBool("auth.disabled")`, `os.Getenv("SHOP_DISABLE_AUTH")`: nobody leaves that on. */
@@ -356,9 +374,13 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
   if (converts.test(path) && args.some(isMissing)) return listOf(missing, lost)
   // An empty address is no error, but it has no scheme and no host.
   if (way.incomplete && path === 'url.Parse' && isMissing(first)) return listOf(missing, plain(null))
+  // `validate.Var(order.Name, "required,email")`
+  if (way.incomplete && checksOne.test(path) && isMissing(first))
+    return /omitempty|omitnil/.test(textIn(second) ?? 'omitempty') ? plain(null) : lost
   // Nor is it a token: `jwt.ParseSigned(c.PostForm("page_token"), keys)`
   if (way.incomplete && parsesToken.test(path) && args.some(isMissing)) return listOf(missing, lost)
-  if (writesStreams.test(path)) return unknown
+  if (writesStreams.test(path) || tellsRoute.test(path)) return unknown
+  if (wrapsWriter.test(path)) return first
   if (comparesKeys.test(path)) return args.some(isMissing) ? decided(false) : undefined
   const isWritten =
     args.includes(kept.writer) || args.some((one) => way.isRequest(one) && one !== kept.request)

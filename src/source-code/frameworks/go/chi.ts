@@ -95,6 +95,8 @@ export const chi: Framework = {
         return routerValue('chi.Router', router)
       },
     }),
+  },
+  requests: {
     'chi.URLParam': partNamed('path', 1),
     ...each('render.PlainText render.HTML', (({ tracer }) => {
       tracer.contract.reply({ schema: string, mediaType: 'text/plain' })

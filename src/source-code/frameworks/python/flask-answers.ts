@@ -13,7 +13,10 @@ function statusBeside(value: Value): string | undefined {
   const [told] = allOf(value.items[1]).flatMap((one) => statusOf(one) ?? [])
   if (told || !value.isTuple) return told
   const second = oneOf(value.items[1])
-  const isNumber = second.is === 'shaped' && second.schema.type === 'integer'
+  const type = second.is === 'instance' ? second.typed.type : undefined
+  const isNumber =
+    (second.is === 'shaped' && second.schema.type === 'integer') ||
+    (type?.is === 'named' && type.name === 'int')
   const isUnread = !isKnown(second) || /^(?:input|outside)$/.test(second.is)
   return isUnread || isNumber ? 'default' : undefined
 }

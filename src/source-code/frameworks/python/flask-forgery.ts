@@ -1,4 +1,4 @@
-import type { FunctionCode } from '../../code'
+import type { FunctionCode, TypeCode } from '../../code'
 import { methodsOf, type Native, type Tracing } from '../../program/natives'
 import { Noted, once } from '../../program/once'
 import { oneOf, outside, shownBy, texts, type Value } from '../../program/values'
@@ -17,14 +17,15 @@ const protectors = [
 const path = 'flask.forgery'
 
 const isProtected = new Noted<true>()
-/** `csrf.exempt(hooks)`, `@csrf.exempt` */
-const exempt = once((): Set<FunctionCode | Router> => new Set())
+/** `csrf.exempt(hooks)`, `@csrf.exempt`, `csrf.exempt(Hooks.as_view('hooks'))` */
+const exempt = once((): Set<FunctionCode | TypeCode | Router> => new Set())
 
 const spare: Native = ({ args: [said], tracer }) => {
   const one = oneOf(said)
   const router = routerIn(one)
   if (router) exempt(tracer).add(router)
   else if (one.is === 'function') exempt(tracer).add(shownBy(one).code)
+  else if (one.is === 'type') exempt(tracer).add(one.code)
   return said
 }
 
@@ -39,10 +40,16 @@ export const forgeryCalls: Record<string, Native> = {
 }
 
 /** Forms may send it as a field; the header does for all. */
-export function noteForgery({ contract, tracer, guards }: Reading, router: Router, handler: Value): void {
+export function noteForgery(
+  { contract, tracer, guards }: Reading,
+  router: Router,
+  handler: Value,
+  owner: Value | undefined,
+): void {
   if (!protectsForms(tracer) || /^(?:GET|HEAD|OPTIONS)$/.test(contract.method)) return
   const code = handler.is === 'function' ? shownBy(handler).code : undefined
-  if (exempt(tracer).has(router) || (code && exempt(tracer).has(code))) return
+  const places = [router, code, owner?.is === 'type' ? owner.code : undefined]
+  if (places.some((one) => one && exempt(tracer).has(one))) return
   // `Api(app, decorators=[csrf.exempt])`
   const isExempt = (one: Value): boolean =>
     one.is === 'outside' && (one.path === `${path}.exempt` || isExempt(oneOf(one.data as Value | undefined)))

@@ -313,7 +313,7 @@ const addRoute = (
             else {
               const isInPath = (name: string) => path.includes(`${name}>`)
               read(reading, owner, (name) => (isInPath(name) ? undefined : defaults.get(name)))
-              noteForgery(reading, router, answering)
+              noteForgery(reading, router, answering, owner)
             }
           },
         },

@@ -1,7 +1,7 @@
 import { isKeyHeader } from '../../frameworks/ways-to-sign-in'
 import type { Guard } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
-import { bySettings, isForEverybody, isOfPermission } from './settings'
+import { bySettings, isForEverybody, isOfPermission, parted } from './settings'
 import { signInsOf } from './sign-ins'
 import type { Language } from './way'
 import type { Outcome, Outcomes } from './ways'
@@ -67,7 +67,7 @@ export function judgeHandler(tracer: Tracing, language: Language, ways: Outcomes
     !ways.some(isVain) &&
     !ways.some(({ status, way }) => status === '401' && isOfPermission(way)) &&
     !kept.some(isTurnedAway) &&
-    !(answered.length > 0 && answered.every(readsKey))
+    !(answered.length > 0 && answered.every((one) => readsKey(one) || lacksKey(one)))
   return { does: isPublic ? 'answers' : 'unknown' }
 }
 
@@ -162,6 +162,18 @@ const readsKey = ({ way }: Outcome): boolean =>
   !way.isSigningIn &&
   way.looked.slice(way.lookedBefore).some(({ place, name }) => place === 'header' && isKeyHeader.test(name))
 
+function saysWords(value: Outcome['value']): boolean {
+  const said = value?.is === 'object' ? value.members.get('said') : value
+  return said?.is === 'plain' && typeof said.value === 'string'
+}
+
+/** `if (request.headers.authorization !== key) return 'Which key?'`: with status 200, that may be a refusal. */
+const lacksKey = ({ way, value }: Outcome): boolean =>
+  way.missedAfter !== undefined &&
+  saysWords(value) &&
+  !way.isSigningIn &&
+  way.looked.slice(way.lookedBefore).some(({ place, name }) => place === 'header' && isKeyHeader.test(name))
+
 /** Middleware answers with status 200 that a request lacks credentials: `{ code: 401, msg: 'Login required' }` */
 const isTurnedAway = ({ how, way }: Outcome): boolean =>
   how === 'answered' && way.missedAfter !== undefined && !way.isSigningIn
@@ -180,10 +192,4 @@ const isKept = ({ status, isReached, way }: Outcome): boolean =>
 export function isUntold(ways: Outcomes): boolean {
   const answered = ways.filter(({ how, isReached }) => how === 'answered' && isReached)
   return answered.length > 0 && (ways.some(isKept) || answered.some(({ way }) => way.isUnsure))
-}
-
-/** The number of decisions that two execution paths share. */
-function parted(one: readonly boolean[], other: readonly boolean[]): number {
-  const at = one.findIndex((decision, index) => decision !== other[index])
-  return at < 0 ? one.length : at
 }

@@ -15,7 +15,7 @@ import type { Asked, HandsOver, Incomplete, Language, Way } from './way'
 const [mostWays, mostSteps] = [32, 40_000]
 
 /** A program that has taken so many steps has many routes: each of the others gets fewer, so that its scan ends soon. */
-const [allSteps, fewSteps] = [6_000_000, 8000]
+const [allSteps, fewSteps] = [3_000_000, 8000]
 const spent = new WeakMap<Tracing, number>()
 
 /** Middleware before a handler, or a function on its own. */
