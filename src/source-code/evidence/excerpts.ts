@@ -37,7 +37,9 @@ export class Excerpts {
     const { code, module } = type
     return onceIn(this.#cut, code, () => {
       const whole = this.#lines(module, firstLine(code), code.lastLine)
-      return whole.text.length > longestWhole ? this.outline(type) : { ...whole, is: 'type', name: code.name }
+      // Of a service, no method says what is sent of it.
+      if (whole.text.length > longestWhole) return this.outline(type, isActing.test(code.name))
+      return { ...whole, is: 'type', name: code.name }
     })
   }
 
@@ -130,6 +132,10 @@ export class Excerpts {
   }
 }
 
+/** What such a type has does something: it is called, not sent. */
+export const isActing =
+  /(?:service|repository|controller|handler|manager|client|provider|factory|state|context|dao|registry|database|db|connection|driver)(?:impl)?$/i
+
 /** The types that a method stands in. */
 export const holding = ({ line }: FunctionCode, { types }: Module): Located<'type'>[] =>
   [...types.values()].filter(({ code }) => code.methods.some((method) => method.line === line))
@@ -162,7 +168,7 @@ const mostLines = 300
 /** What a function takes and gives is not written in more lines than these. */
 const mostAbove = 30
 const goesOn = /[=,|&+([{.<]\s*$/
-/** `order: (order) => { … },`, `path('orders/', list_orders),` */
+/** `path('orders/', list_orders),`, `order: (order) => { … },` */
 const endsMember = /[)}\]],\s*$/
 const isMore = /^\s*[.|&?>]/
 
@@ -172,13 +178,18 @@ export function statementLength(lines: readonly string[]): number {
   // `.route('/orders', get(list))` is one of a chain.
   const isLink = /^\s*\./.test(lines[0] ?? '')
   for (const [at, line] of lines.entries()) {
+    if (/^\s*(?:\/\/|\/?\*)/.test(line)) continue
     const words = line.replace(quoted, '')
+    // What a line opens and closes itself, as `{},` between types, ends nothing.
+    const isInside = at === 0 || depth > 0
     for (const sign of words) {
       if (/[([{]/.test(sign)) depth++
       else if (/[)\]}]/.test(sign)) depth--
     }
     const isOver =
-      isLink || endsMember.test(words) || (!goesOn.test(words) && !isMore.test(lines[at + 1] ?? ''))
+      isLink ||
+      (isInside && endsMember.test(words)) ||
+      (!goesOn.test(words) && !isMore.test(lines[at + 1] ?? ''))
     if (depth <= 0 && isOver) return at + 1
   }
   return lines.length

@@ -453,7 +453,9 @@ export class Statements {
       return false
     // `if route.IsPublic`, where a table says that of some routes only
     if (this.tracer.isEmpty(test, scope)) return false
-    const isChoice = value.is === 'constant' && typeof value.value === 'boolean'
+    // `if (!isset($this->settings[$name])) return false; return $this->settings[$name];` may be anything.
+    const isChoice =
+      value.is === 'constant' && typeof value.value === 'boolean' && !partlyKnown(this.tracer).has(value)
     return isChoice && this.tracer.isSettled(test, scope) ? value.value === true : undefined
   }
 

@@ -16,7 +16,7 @@ import { methodNamed } from '../marks'
 import { replyToErrors } from '../replies'
 import type { Reading } from '../routes'
 import { noteAround } from './anonymous'
-import { attribute, basesOf, foundBy, typeOf, type View, viewAt } from './django-classes'
+import { attribute, basesOf, foundBy, thingOf, typeOf, type View, viewAt } from './django-classes'
 import { ownKey } from './django-data'
 import { isFiltering, noteFilters } from './django-filters'
 import { answerAsUsual } from './django-page-views'
@@ -207,6 +207,10 @@ function followAround(reading: Reading, view: Located<'function'>, args: Value[]
     if (isPassedOn && size === 0) contract.gaps.add('body-schema-unknown')
     return
   }
+  // `@checked(OrderSerializer)` says what this very view takes.
+  const { properties } = schemasOf(tracer).resolved(body.schema ?? {})
+  if (contract.method !== 'GET' && body.schema !== schema && Object.keys(recordOf(properties)).length > 0)
+    return
   bodyTypes.clear()
   for (const one of types) bodyTypes.add(one)
   Object.assign(body, { schema, isPassedOn })
@@ -250,7 +254,9 @@ export function followView(reading: Reading, view?: View): string | undefined {
     else answer(value)
   })
   replyToErrors(reading)
-  if (handler.is === 'function' && !view) followAround(reading, handler, args())
+  // Around a method, the view itself comes first.
+  const owner = view && handler.is === 'function' ? [handler.self ?? thingOf(view)] : []
+  if (handler.is === 'function') followAround(reading, handler, [...owner, ...args()])
   joinForm(reading)
   if (view) noteUsedFilters(reading, view)
   if (handler.is === 'function') fillFromDocumentation(reading, handler)

@@ -1,7 +1,7 @@
 import { isKeyHeader } from '../../frameworks/ways-to-sign-in'
 import type { Guard } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
-import { bySettings, isForEverybody, isOfPermission } from './settings'
+import { bySettings, isForEverybody, isOfPermission, parted } from './settings'
 import { signInsOf } from './sign-ins'
 import type { Language } from './way'
 import type { Outcome, Outcomes } from './ways'
@@ -192,10 +192,4 @@ const isKept = ({ status, isReached, way }: Outcome): boolean =>
 export function isUntold(ways: Outcomes): boolean {
   const answered = ways.filter(({ how, isReached }) => how === 'answered' && isReached)
   return answered.length > 0 && (ways.some(isKept) || answered.some(({ way }) => way.isUnsure))
-}
-
-/** The number of decisions that two execution paths share. */
-function parted(one: readonly boolean[], other: readonly boolean[]): number {
-  const at = one.findIndex((decision, index) => decision !== other[index])
-  return at < 0 ? one.length : at
 }
