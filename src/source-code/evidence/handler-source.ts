@@ -79,12 +79,17 @@ class HandlerSources {
     { route, guards }: Pick<FoundRoute, 'route' | 'guards'>,
     helpers: Contract['helpers'],
     room: number,
-    open: OpenParts,
+    known: OpenParts,
   ): string {
+    // Where only the sign-in is open, the rest is looked at as well.
+    const isWide = !known.isAsked && !known.isAnswered
+    const open = isWide ? { ...known, isAsked: true, isAnswered: true } : known
     const functions = this.#byName(helpers)
     const isForIt = isBehind.test(route.module.path)
+    const isMade = ({ module: { path }, is }: Part) =>
+      is !== 'type' && path !== route.module.path && this.#named.definitions.isGenerated(path)
     const detour = (part: Part) =>
-      !isForIt && isBehind.test(part.module.path) ? farthest - 1 : detourTo(part, open)
+      (!isForIt && isBehind.test(part.module.path)) || isMade(part) ? farthest - 1 : detourTo(part, open)
     const last = this.#wrapper(route)
     const shown = new ShownParts(room, (part, most) => this.#distances.nearest(part, open, most), last)
     const waiting = new Map<string, { part: Part; distance: number }>()
@@ -103,7 +108,7 @@ class HandlerSources {
         const unnamed = [...this.#mapped.of(one), ...this.#named.implementing(one)]
         for (const next of unnamed) wait(next, distance + 1)
         for (const [word, far] of this.#distances.of(one, open, distance)) {
-          const meant = this.#meantBy(word, one, functions)
+          const meant = this.#meantBy(word, one, functions).filter((next) => !isMade(next))
           for (const next of meant) wait(next, far + lengthOf(next) + detour(next))
           if (meant.length > 0) continue
           for (const next of this.#guessed(word, one)) wait(next, far + guess + lengthOf(next) + detour(next))
@@ -194,13 +199,20 @@ class HandlerSources {
     const handler = codeOf(route)
     const added = this.#exportedAs(route) ?? this.#excerpts.statement(module, route.line)
     if (this.#exportedAs(route)) return [added]
-    if (!handler) return [...this.#named.views(module, added.text), added]
+    if (!handler) return [...this.#named.views(module, added.text), ...this.#marked(route), added]
     // What marks a method says as much as what is in it.
     if (isWithin(handler, added) && handler.code.marks.length === 0) return [added]
     const written = this.#written(handler)
     return isWithin(handler, added)
       ? [this.#partOf(handler), ...written]
       : [this.#partOf(handler), added, ...written]
+  }
+
+  /** `#[ApiResource] class Order`: what answers is made of that. */
+  #marked({ module, line }: Route): Part[] {
+    const isMarked = ({ code }: Located<'type'>) =>
+      code.marks.some((mark) => mark.line <= line) && line <= code.line
+    return [...module.types.values()].filter(isMarked).map((type) => this.#excerpts.type(type))
   }
 
   /** `export const GET = wrapped(async (request) => …)` */
