@@ -432,6 +432,9 @@ export class Statements {
     if (value.is === 'text' && value.isSure && scope.module.language === 'javascript')
       return value.text !== ''
     if (value.is === 'list' && value.isSure && scope.module.language === 'javascript') return true
+    // `if (!handlers[request.method]) return response.status(405).end()`
+    if (value.is === 'function' && scope.module.language === 'javascript' && this.tracer.contract.isAnswering)
+      return true
     if (one.is === 'input' && scope.module.language === 'javascript' && this.#isOfAddress(test, one.input))
       return true
     if (one.is === 'input' && one.input.isAbsent) {
