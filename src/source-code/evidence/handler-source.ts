@@ -120,17 +120,9 @@ class HandlerSources {
     // `self.get_serializer()` is made of what the class says.
     for (const part of this.#around(route)) wait(part, /\bserializer_class\b/.test(part.text) ? 0.5 : 2)
     follow()
-    // What is called without being named: what a framework finds by itself, and middleware, which may read a request.
-    let unnamed = mostUnnamed
-    for (const part of [...functions.values()]
-      .flat()
-      .toSorted((one, other) => lengthOf(one) - lengthOf(other))) {
-      const isOther =
-        isPiece.test(part.text) || named.has(placeOf(part)) || (!open.isAsked && /\bnext\b/.test(part.text))
-      if (isOther || !readsRequest.test(part.text)) continue
-      unnamed -= part.text.length
-      if (unnamed > 0) wait(part, 2 + lengthOf(part) + detour(part))
-    }
+    const isNamed = (part: Part) => named.has(placeOf(part))
+    for (const part of unnamedOf([...functions.values()].flat(), isNamed, open))
+      wait(part, 2 + lengthOf(part) + detour(part))
     follow()
     if (last) shown.add(last)
     const rules = this.#rules.near(route.module)
@@ -202,10 +194,9 @@ class HandlerSources {
     if (!handler) return [...this.#named.views(module, added.text), ...this.#marked(route), added]
     // What marks a method says as much as what is in it.
     if (isWithin(handler, added) && handler.code.marks.length === 0) return [added]
-    const written = this.#written(handler)
-    return isWithin(handler, added)
-      ? [this.#partOf(handler), ...written]
-      : [this.#partOf(handler), added, ...written]
+    const own = this.#partOf(handler)
+    const written = this.#named.implementing(own)
+    return isWithin(handler, added) ? [own, ...written] : [own, added, ...written]
   }
 
   /** `#[ApiResource] class Order`: what answers is made of that. */
@@ -246,19 +237,6 @@ class HandlerSources {
     return this.#excerpts.callable(module, code)
   }
 
-  /** The methods that do what an interface only declares. */
-  #written({ code, scope: { module } }: Located<'function'>): Part[] {
-    const declaring = holding(code, module).find((type) => type.code.sort === 'interface')
-    if (!declaring) return []
-    return this.#named
-      .building(module.language, declaring.code.name)
-      .flatMap((type) =>
-        type.code.methods
-          .filter(({ name }) => name === code.name)
-          .map((method) => this.#excerpts.callable(type.module, method)),
-      )
-  }
-
   #meantBy(word: string, part: Part, functions: ReadonlyMap<string, Part[]>): readonly Part[] {
     const { module, is, name, isOutline, within } = part
     // Others of its own name take something else.
@@ -287,6 +265,24 @@ function nearestOf<Waiting extends { distance: number }>(
   let nearest: [string, Waiting] | undefined
   for (const one of waiting) if (!nearest || one[1].distance < nearest[1].distance) nearest = one
   return nearest!
+}
+
+/** What is called without being named: what a framework finds by itself, and middleware, which may read a request. */
+function unnamedOf(
+  called: readonly Part[],
+  isNamed: (part: Part) => boolean,
+  { isAsked }: OpenParts,
+): readonly Part[] {
+  let left = mostUnnamed
+  return called
+    .toSorted((one, other) => one.text.length - other.text.length)
+    .filter((part) => {
+      const { text } = part
+      if (isPiece.test(text) || isNamed(part) || !readsRequest.test(text)) return false
+      if (!isAsked && /\bnext\b/.test(text)) return false
+      left -= text.length
+      return left > 0
+    })
 }
 
 const placeOf = ({ module, line, lastLine }: Part) => `${module.path} ${line} ${lastLine}`

@@ -14,7 +14,7 @@ import { statementLength } from './excerpts'
  * `mapper.setSerializationInclusion(NON_NULL)`, `pydantic==1.10`
  */
 const writing =
-  /(?:property[-_]?naming|naming[-_]?(?:strateg|polic))\w*(?:\.\w+)?[ "']*[:=(]|(?:serialization|property)[-_]?inclusion\b|\bset_?mix_?ins?\(|add_?mix_?in\(|mix_?ins?\w*\.put\(|ignore_?condition|null_?value_?handling|\bconverters\.add\(|contract_?resolver|write[-_]dates|\bwithout_?wrapping\(|rotate_refresh|^\s*["']?pydantic\b|\bparse_?int8\b|settypeparser\(|big_?number_?strings|date_?strings\b|decimal_?numbers\b|\btype_?cast\b/gim
+  /(?:property[-_]?naming|naming[-_]?(?:strateg|polic))\w*(?:\.\w+)?[ "']*[:=(]|(?:serialization|property)[-_]?inclusion\b|\bset_?mix_?ins?\(|add_?mix_?in\(|mix_?ins?\w*\.put\(|ignore_?condition|null_?value_?handling|\bconverters\.add\(|contract_?resolver|write[-_]dates|\bwithout_?wrapping\(|rotate_refresh|^\s*["']?pydantic(?:\[[\w,]*\])?["']?\s*[=<>~!^(]|\bparse_?int8\b|settypeparser\(|big_?number_?strings|date_?strings\b|decimal_?numbers\b|\btype_?cast\b/gim
 /** What names columns says nothing of answers, nor does what holds for a single class. */
 const isOther =
   /hibernate|doctrine|schema\.Naming|\borm\b|physical|implicit|@Json|^\s*(?:\/\/|\*|#)|^import\b|^using\b/i
@@ -37,7 +37,7 @@ const longestFile = 2200
 const saysNothing = /^\s*(?:$|\/\/|\/?\*|#(?!\[)|import\b|using\b|use\b|package\b)/
 
 const mounts =
-  /(?:\.|->|::)(?:use(?!r(?:s|name|id|_|\())|group|with|middleware|layer|wrap|scope|nest|merge|add_?middleware)\w*\(/i
+  /(?<!\bcontext)(?:\.|->|::)(?:use(?!r(?:s|name|id|_|\())|group|with|middleware|layer|wrap|scope|nest|merge|add_?middleware)\w*\(/i
 const mostMounts = 20
 const mostOfMount = 12
 
