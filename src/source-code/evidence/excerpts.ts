@@ -87,11 +87,13 @@ export class Excerpts {
   /** A function with its marks. */
   callable(module: Module, code: FunctionCode): Part {
     return onceIn(this.#cut, code, () => {
-      const start = module.language === 'javascript' ? this.#beginning(module, code.line) : firstLine(code)
+      const [holder] = holding(code, module)
+      // Frameworks may have given it marks that stand elsewhere.
+      const own = holder?.code.methods.find(({ line }) => line === code.line) ?? code
+      const start = module.language === 'javascript' ? this.#beginning(module, code.line) : firstLine(own)
       const first = this.#told(module, start) ?? start
-      const holder = holding(code, module)[0]
       return {
-        ...this.#lines(module, Math.min(first, firstLine(code)), code.lastLine),
+        ...this.#lines(module, Math.min(first, firstLine(own)), code.lastLine),
         is: 'function',
         name: code.name,
         ...(holder && { within: holder.code.name }),

@@ -34,6 +34,10 @@ const isOfRequest = /(?:request|command|input|params|query)$/i
 const isBehind =
   /(?:^|[/_.-])(?:auth\w*|identity\w*|jwt\w*|json_?web_?token|secrets?|log(?:s|ger|ging)?|tracing|telemetry|metrics|migrations)(?=[/_.-]|$)/i
 
+/** Many things have functions of these names: `router.get(`, `cache.get(` */
+const isUsual =
+  /^(?:add|all|call|create|delete|find|get|init|load|new|patch|post|put|run|save|set|update|use)$/
+
 const readsRequest = /req(?:uest)?\b|\bheaders?\b|\bcookies?\b|\b(?:ctx|context)\b|getparameter/i
 /** What a service or a database has at hand says nothing of an answer; what a controller takes may. */
 const isHolder = ({ is, name = '', isAround }: Part) => is === 'type' && isActing.test(name) && !isAround
@@ -245,8 +249,11 @@ class HandlerSources {
         ? []
         : this.#named.find(module, word, within ?? (is === 'type' ? name : undefined))
     if (isOutline) return meant.filter((one) => one.module !== module || one.is !== 'function')
-    const called = (functions.get(/[\w$]*(?=\(?$)/.exec(word)![0]) ?? []).filter(
-      (one) => one.module !== module || one.lastLine !== part.lastLine,
+    const [said = '', owner = ''] = word.match(/[\w$]+/g)!.toReversed()
+    const called = (functions.get(said) ?? []).filter(
+      (one) =>
+        (one.module !== module || one.lastLine !== part.lastLine) &&
+        (!owner || !isUsual.test(said) || isOf(owner, one)),
     )
     return [...meant, ...called]
   }
@@ -288,6 +295,11 @@ function unnamedOf(
 const placeOf = ({ module, line, lastLine }: Part) => `${module.path} ${line} ${lastLine}`
 
 const lengthOf = ({ text, is }: Part) => Math.min(longest, text.length / step[is])
+
+const plain = (text: string) => text.replace(/[^a-z\d]/gi, '').toLowerCase()
+/** `orderCache.get(` is rather in an `OrderCache`, or in `order-cache.ts`. */
+const isOf = (owner: string, { within = '', module }: Part) =>
+  /^(?:self|this|cls|static|super|c|s|r|h)$/.test(owner) || plain(within + module.path).includes(plain(owner))
 
 /** The type says more than `getName() { return this.name; }`. */
 const isAccessor = ({ name = '', text }: Part) => text.length < 250 && /^(?:[gs]et|is|has)[A-Z_]/.test(name)

@@ -25,7 +25,7 @@ const longestLine = 200
 
 /** Where a program says for many operations at once who may call them. */
 const guarding =
-  /\bHttpSecurity\b|\bInterceptorRegistry\b|\bShiroFilter\w*|^\s*access_(?:control|decision_manager):|\b(?:AddAuthentication|AddJwt\w*|AddAuthorization|AddFallbackPolicy|FallbackPolicy|UseAuthentication|UseAuthorization)\b|\bDEFAULT_(?:PERMISSION|AUTHENTICATION)_CLASSES\b|^MIDDLEWARE\b|^\[(?:main|urls)\]|\bwithMiddleware\(|\$middlewareGroups\b/
+  /\bHttpSecurity\b|\bInterceptorRegistry\b|\bShiroFilter\w*|^\s*access_(?:control|decision_manager):|\b(?:AddAuthentication|AddJwt\w*|AddAuthorization|AddFallbackPolicy|FallbackPolicy|UseAuthentication|UseAuthorization)\b|\bDEFAULT_(?:PERMISSION|AUTHENTICATION)_CLASSES\b|^MIDDLEWARE\b|^\[(?:main|urls)\]|\bwithMiddleware\(|\bMiddlewareConsumer\b|\bAPP_GUARD\b|\buseGlobal\w+\(|\$middlewareGroups\b/
 /** Most files don't need to be read line by line. */
 const mayGuard = new RegExp(guarding.source, 'm')
 /** `web.ignoring().requestMatchers("/health")` */
@@ -115,10 +115,16 @@ export class ProgramRules {
   }
 }
 
+/** Those that stand above a file, such as where the program begins, and those that are as near as there are. */
 function nearest(files: readonly File[], to: string): readonly File[] {
-  const shared = files.map(({ path }) => sharedFolders(path, to))
-  const most = Math.max(...shared)
-  return files.filter((_, at) => shared[at] === most)
+  const shared = new Map(files.map((file) => [file, sharedFolders(file.path, to)]))
+  const most = Math.max(...shared.values())
+  return files
+    .filter((file) => {
+      const count = shared.get(file)!
+      return count === most || (count > 0 && count === file.path.split('/').length - 1)
+    })
+    .toSorted((one, other) => shared.get(other)! - shared.get(one)!)
 }
 
 function linesIn({ path, text }: File, language: LanguageId): File[] {
