@@ -986,11 +986,12 @@ export class Statements {
     if (name && to.is === 'member' && scope.module.language === 'python')
       storedIn(this.tracer, held, name, value)
     // `request.body.owner = request.user.id`, but not `request.body.name = trimmed(request.body.name)`
-    const isOwnPart = owner.is === 'input' && name !== undefined && to.is === 'member'
+    const isOwnPart = owner.is === 'input' && name !== undefined && to.is === (isPython ? 'item' : 'member')
     const isScript = scope.module.language === 'javascript'
     // `ctx.params.article = await find(ctx.params.slug)` is always one more.
     const isApart = isOwnPart && owner.input === this.tracer.contract.path
-    if (isOwnPart && isScript && (this.#ownDoubts === 0 || isApart) && !owner.input.members.has(name))
+    const isWritten = (isScript || isPython) && (this.#ownDoubts === 0 || isApart)
+    if (isOwnPart && isWritten && !owner.input.members.has(name))
       owner.input.written.set(name, this.#ownDoubts === 0 ? value : unknown)
     if (isScript && owner.is === 'input' && name !== undefined && owner.input.members.has(name))
       owner.input.renewed.add(name)
