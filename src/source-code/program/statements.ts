@@ -1126,7 +1126,10 @@ function keepNames(tracer: Following, scope: Scope, inner: readonly Scope[], isA
     const value = eitherOf(all)
     // `if found is None: found = {}`: of what was found before, nothing is known.
     const isTold = (one: Value) => isKnown(one) && one !== atLeastNothing
-    const isOpen = !all.every(isTold) && isKnown(value) && allOf(value).every(isPlaceholder)
+    const isOpen =
+      !all.every(isTold) &&
+      isKnown(value) &&
+      allOf(value).every((one) => isPlaceholder(one) || saysFailed(one))
     const kept = isOpen && tracer.contract.isAnswering ? { ...value } : value
     if (kept !== value) partlyKnown(tracer).add(kept)
     scope.names.set(name, kept)
@@ -1138,6 +1141,12 @@ const isPlaceholder = (value: Value): boolean =>
   (value.is === 'text' && value.text === '') ||
   (value.is === 'list' && value.items.length === 0) ||
   (value.is === 'object' && !value.type && !value.like && !value.each && value.members.size === 0)
+
+/** `try: found = read(); except Failed as error: found = {'message': str(error)}`: others get what was read. */
+const saysFailed = (value: Value): boolean =>
+  value.is === 'object' &&
+  value.members.size > 0 &&
+  [...value.members.keys()].every((name) => /^(?:errors?|message|msg|detail|reason)$/i.test(name))
 
 /** `except ImportError: reader = None`, where the lines before that have loaded it. */
 const importedAs = (names: Names, module: Module, name: string): Value | undefined =>
