@@ -250,20 +250,21 @@ test('one of several services in a folder becomes a document of its own, which i
   await click('Cancel')
 })
 
-test('an operation that leaves nothing open is checked as well, and how callers sign in is taken over', async () => {
+test('an operation that leaves nothing open is checked as well: how callers sign in is taken over, and what nothing proves is open', async () => {
   const { page } = app
   const root = project('keys', "app.get('/orders', (req, res) => res.json([{ id: 1 }]))")
   writeFileSync(join(root, 'gate.js'), 'export function gate(req) {\n  return req.get("X-Shop-Key")\n}\n')
   await scan(root)
   const signIn = [{ type: 'apiKey', in: 'header', name: 'X-Shop-Key' }]
   const rationale = 'gate() reads the key.'
-  const found = JSON.stringify({ signIn, confidence: 'high', rationale })
+  const found = JSON.stringify({ signIn, proof: { responses: null }, confidence: 'high', rationale })
   await connectModel(page, model, notes, '{"needs":["gate"]}', found, isRight)
   await clickNamed('Select for AI review GET /orders')
   await click('Review selected (1)')
   await page.waitForSelector(`.kr-gap-route ::-p-text(${rationale})`)
   const [, , second] = model.requests
   expect(second!.body.messages.at(-1)!.content).toContain('export function gate(req)')
+  await page.waitForSelector('.kr-gap-route ::-p-text(Stays open: Response schema unknown)')
   expect(await findings(page)).toEqual([])
   await page.locator('.kr-gap-route > footer button::-p-text(Accept)').click()
   await click('Finalize and review spec')
@@ -272,7 +273,14 @@ test('an operation that leaves nothing open is checked as well, and how callers 
   const store = await documentStoreOf(page)
   const { activeId, documents } = await store.state()
   expect(parseYaml(documents.find(({ id }) => id === activeId)!.value)).toMatchObject({
-    paths: { '/orders': { get: { security: [{ apiKey: [] }] } } },
+    paths: {
+      '/orders': {
+        get: {
+          security: [{ apiKey: [] }],
+          'x-korrindal-scan-review': { gaps: ['response-schema-unknown'], status: 'needs-review' },
+        },
+      },
+    },
     components: { securitySchemes: { apiKey: signIn[0] } },
   })
 })

@@ -23,11 +23,13 @@ const mostNear = 6
 
 /** @param handlers all files that answer requests: of several programs in a folder, those around them count */
 export async function programOverview(root: string, handlers: readonly string[]): Promise<ProgramOverview> {
-  const languages = new Set(handlers.map((path) => languageOf(path)?.id))
-  const isOfProgram = (path: string) =>
-    isSettingsFile(path) ||
-    languages.has(languageOf(path)?.id) ||
-    (languages.has('java') && /\.(?:groovy|kts?|scala)$/.test(path))
+  const languages = new Set(handlers.flatMap((path) => languageOf(path)?.id ?? []))
+  const isOfProgram = (path: string) => {
+    const language = languageOf(path)?.id
+    // What runs on the same machine as Java.
+    const isBeside = languages.has('java') && /\.(?:groovy|kts?|scala)$/.test(path)
+    return isSettingsFile(path) || isBeside || (language !== undefined && languages.has(language))
+  }
   const { paths } = await projectFiles(
     root,
     (path) => isOfProgram(path) && !isTestFile(path) && !isSecretFile(path),

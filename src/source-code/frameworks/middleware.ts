@@ -35,10 +35,12 @@ export function followMiddleware(
   const replies = contract.replies.length
   const signedIn = contract.security.size
   const headers = new Set(contract.header.members.keys())
+  const types = new Set(contract.bodyTypes)
   const before = [contract.query, contract.header, contract.body].map((input) => ({
     input,
     ...partsOf(input),
   }))
+  const forget = below === undefined ? undefined : takenSoFar(contract)
   const one = oneOf(handler)
   const statuses = () => [
     ...contract.replies.slice(replies).map(({ status }) => status),
@@ -51,7 +53,7 @@ export function followMiddleware(
     tracer.limited(steps, () => tracer.call(one, args(), route.module))
     // What it does for long is nothing that the handler answers.
     contract.isCut = isCut
-    if (below !== undefined) setRenewedAside(contract.query)
+    if (below !== undefined) for (const input of [contract.query, contract.body]) setRenewedAside(input)
   } else if (one.is === 'function') {
     tracer.limited(steps, () => tracer.call(one, args(), route.module))
     const outcome = outcomeFor(
@@ -85,9 +87,11 @@ export function followMiddleware(
   contract.handedTo.clear()
   // It hands the request on, whatever its method. What looks at the body of all of them does not mean that this one has any.
   contract.isHandedOn = false
-  if (!takesBody(contract)) contract.bodyTypes.clear()
+  if (!takesBody(contract))
+    for (const type of contract.bodyTypes) if (!types.has(type)) contract.bodyTypes.delete(type)
   // Middleware that cleans or logs all input requires none of it.
   for (const { input, ...parts } of before) Object.assign(input, parts)
+  forget?.()
   if (isJudged) {
     replyToErrors(reading)
     return
@@ -98,10 +102,29 @@ export function followMiddleware(
   replyToErrors(reading)
 }
 
+/**
+ * `if (check(request.body, Owned).ok) …`: middleware for all routes checks whether a request has something, and the route
+ * says what a body holds. Whether anybody has to send it is tried later.
+ */
+function takenSoFar({ query, body }: Contract): () => void {
+  const { schema } = body
+  const names = new Set(query.members.keys())
+  return () => {
+    if (schema) body.schema = schema
+    else if (body.schema) {
+      const { required: _, ...rest } = body.schema
+      Object.assign(body, { schema: rest, takesMore: true })
+    }
+    for (const [name, one] of query.members)
+      if (!names.has(name) && one.required) Object.assign(one, { required: undefined, isTested: true })
+  }
+}
+
 /** `for (const name of ids) req.query[name] = Number(req.query[name])`: a route takes those that its handler reads. */
 function setRenewedAside({ members, renewed, aside }: Input): void {
   for (const name of renewed) {
     const one = members.get(name)
+    if (one?.required) continue
     if (one) aside.set(name, one)
     members.delete(name)
   }

@@ -126,7 +126,11 @@ function makers({ isOptional = false, mayLackAny = false, kind }: Checker): Reco
     ),
     ...each(
       'record Record map',
-      make(({ args }) => ({ type: 'object', additionalProperties: inner(args.at(-1)) })),
+      make(({ args }) => {
+        // `z.record(z.string(), { message: 'Which?' })`
+        const held = args.findLast((one) => Shape.in(one)) ?? args.at(-1)
+        return { type: 'object', additionalProperties: inner(held) }
+      }),
     ),
     partialRecord: make(({ args }) => {
       const names = listOf(inner(args[0]).enum)

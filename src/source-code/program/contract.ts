@@ -116,6 +116,9 @@ export class Contract {
   /** Fields without which a request is refused, by the fields of their type. */
   readonly needed = new Map<readonly Field[], Set<string>>()
 
+  /** Things of a list that the code has changed one by one: `users.forEach((user) => { delete user.password })` */
+  readonly changed = new Map<Value, Value>()
+
   /** A request body must have all properties of its type. */
   needsWhole = false
 

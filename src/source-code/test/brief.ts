@@ -67,7 +67,8 @@ function schemaText(
     return `${part({ ...schema, type })}|null`
   }
   if (schema.type === 'array') return `[${part(schema.items)}]`
-  if (schema.type !== 'object') return String(schema.type ?? 'any')
+  // What others have described may leave out that it is an object.
+  if (schema.type !== 'object' && (schema.type || !schema.properties)) return String(schema.type ?? 'any')
   const required = listOf(schema.required)
   const fields = Object.entries(recordOf(schema.properties)).flatMap(([name, one]) =>
     recordOf(one)[apart] ? [] : [`${name}${required.includes(name) ? '' : '?'}:${part(one)}`],

@@ -81,7 +81,6 @@ type Known = Map<string, JsonObject | undefined>
 const isCollection = (type: Type) =>
   type.is === 'named' && /(?:List|Set|Collection|Queue|Deque)$/.test(type.name)
 
-/** Writes JSON Schemas of types and values. Types with a name become components, each once. */
 /** `type Nothing struct{}` is written as `{}`. */
 const isForNothing = ({ code, module }: Meaning & { is: 'defined' }): boolean =>
   module.language === 'go' && code.sort === 'class' && code.bases.length + code.fields.length === 0
@@ -93,10 +92,13 @@ interface Below {
   name?: string
 }
 
+/** Writes JSON Schemas of types and values. Types with a name become components, each once. */
 export class Schemas {
   readonly components = new Map<string, JsonObject>()
   /** Parts of one program may write the same types in different ways. */
   habits: Habits = {}
+  /** The types that only the build of a program makes, by their names. */
+  made: (name: string) => JsonObject | undefined = () => undefined
   readonly #names = new Map<string, string>()
   /** The schemas of values that are being written: a value may hold itself. */
   readonly #values = new Map<Value, { schema: JsonObject; parts: number }>()
@@ -246,7 +248,10 @@ export class Schemas {
       if (names) return { type: 'string', enum: names.map((one) => respelled(one, spelling!)) }
       const instead = depth > 0 ? this.habits.instead?.[name] : undefined
       const basic =
-        instead ?? basicSchema(meaning.name, language) ?? this.tracer.described(meaning.name, meaning.of)
+        instead ??
+        basicSchema(meaning.name, language) ??
+        this.tracer.described(meaning.name, meaning.of) ??
+        this.made(name)
       if (!basic && anyValue[language]?.test(meaning.name)) return { ...someObject }
       if (!basic && depth > 0 && isForeignChoice(meaning.name, typed)) return { type: 'string' }
       return basic ? { ...basic } : {}
@@ -1083,7 +1088,7 @@ export class Schemas {
       case 'list':
         return this.#once(value, () => ({
           type: 'array',
-          items: anyOf(withoutVague(value.items.map((item) => this.ofValue(item, depth + 1)))),
+          items: anyOf(withoutVague(value.items.map((item) => this.ofValue(this.#now(item), depth + 1)))),
           ...(value.isEmpty && value.items.length === 0 && { maxItems: 0 }),
         }))
       case 'input':
@@ -1103,6 +1108,8 @@ export class Schemas {
         return {}
     }
   }
+
+  #now = (item: Value): Value => this.tracer.contract.changed.get(item) ?? item
 
   #ofInstance({ typed, row, mayBeNone }: Located<'instance'>, depth: number): JsonObject {
     const schema = row ? this.#row(typed, row, depth) : this.ofType(typed, depth + 1)
@@ -1147,6 +1154,9 @@ export class Schemas {
     if (inner && typeRules[inner.module.language].holds[name] === 'itself')
       return this.ofType(inner, depth + 1)
     if (value.path.endsWith('()') && isOfGo(this.tracer)) return { ...typeRules.go.gives?.(value.path) }
+    // `new Error()`, which only the build makes
+    const made = this.made(value.path.replace(/\(\)$/, ''))
+    if (made) return made
     if (value.path.includes('()')) return {}
     // An item of a `List<Object>`
     if (value.path === 'Object') return { ...someObject }
@@ -1168,7 +1178,7 @@ export class Schemas {
     const said = typed && !isEmpty(typed) ? this.resolved(typed) : undefined
     // What a struct writes itself, or one of a package, doesn't have the names that Go has for its fields.
     const isStruct =
-      module?.language === 'go' && [...value.members.keys()].some((name) => /^[A-Z]/.test(name))
+      module?.language === 'go' && [...value.members.keys()].some((name) => /^[A-Z]|\./.test(name))
     if (typed && !said && isStruct) return {}
     if (typed && said && (isRecord(said.properties) || said.enum || said.oneOf || said.type !== 'object')) {
       // `Response{Data: user}`: what the type leaves open, this value fills.

@@ -34,13 +34,23 @@ const advicesIn = (tracer: Tracing, type: TypeCode, module: Module): Advice[] =>
     : []
 }
 
-/** What those that mean a handler do with an anonymous request. */
-export function advisedAt(reading: Reading): Met[] {
-  return advices(reading.tracer).flatMap(({ pointcut, method, type }): Met[] => {
-    const means = isMeant(reading, pointcut, method, type)
-    const met = means === false ? [] : metFrom(method.scope.module.path, reading, method)
-    return means ? met : met.map((one) => (one.does === 'passes' ? one : { does: 'unknown' }))
-  })
+/**
+ * What those that mean a handler do with an anonymous request.
+ * @param mark an annotation, if only those are meant that look for it
+ */
+export function advisedAt(reading: Reading, mark?: string): Met[] {
+  const { program } = reading.tracer
+  // `@Pointcut("@annotation(shop.LoginNeeded)")` may stand above another method.
+  const seeks = ({ method, type }: Advice) =>
+    mark === undefined ||
+    new RegExp(`\\b${mark}\\b`).test(program.excerpt(method.scope.module.path, type.line, type.lastLine))
+  return advices(reading.tracer)
+    .filter(seeks)
+    .flatMap(({ pointcut, method, type }): Met[] => {
+      const means = isMeant(reading, pointcut, method, type)
+      const met = means === false ? [] : metFrom(method.scope.module.path, reading, method)
+      return means ? met : met.map((one) => (one.does === 'passes' ? one : { does: 'unknown' }))
+    })
 }
 
 function isMeant(

@@ -7,7 +7,7 @@ import { once } from '../../program/once'
 import type { Module } from '../../program/values'
 import { joinPaths } from '../routes'
 import { documentAt } from './documents'
-import { notePromise, type Placed, resolved } from './promised-answers'
+import { noteModels, notePromise, type PromisedOperation, resolved, signInsIn } from './promised-answers'
 
 // Many programs have their interfaces made from an OpenAPI document when they are built: `class Pets implements PetsApi`
 // gets its addresses from there.
@@ -28,13 +28,11 @@ interface Promised {
   hasBody: boolean
   /** The type of a body whose fields are parameters: a form. */
   form: string | undefined
-  /** The sign-in that it requires. */
-  scheme: string | undefined
   /** What all addresses of the document begin with. */
   base: string
   /** The package that the build puts the interfaces into, if it says one for each document. */
   space: string
-  operation: Placed
+  operation: PromisedOperation
 }
 
 /** How a framework writes what the document says. */
@@ -105,7 +103,9 @@ function spaceBeside(build: string, said: string): string {
 }
 
 /** The documents that a build makes code from, with the files that they stand in. */
-function* documentsOf(tracer: Tracing): Generator<[file: string, document: JsonObject, space: string]> {
+function* documentsOf(
+  tracer: Tracing,
+): Generator<[file: string, document: JsonObject, space: string, ending: string]> {
   const { program } = tracer
   const read = (path: string) => program.excerpt(path, 1, 1)
   const known = new Set<string>()
@@ -118,7 +118,8 @@ function* documentsOf(tracer: Tracing): Generator<[file: string, document: JsonO
         .find((one) => !known.has(one) && read(one))
       if (!path) continue
       known.add(path)
-      yield [path, placed(documentAt(tracer, path), text), spaceBeside(text, said)]
+      const [, ending = ''] = /\bmodelNameSuffix\b[^\w\n]+(\w+)/.exec(text) ?? []
+      yield [path, placed(documentAt(tracer, path), text), spaceBeside(text, said), ending]
     }
   }
 }
@@ -146,9 +147,6 @@ function formOf(tracer: Tracing, file: string, operation: JsonObject): { form?: 
   }
   return { form, fields: fieldsOf(recordOf(content[form]).schema, body.file, true) }
 }
-
-/** Whoever fetches a token has none yet, even if the document asks for one everywhere. */
-const givesTokens = /\/oauth2?\/(?:v\d+\/)?tokens?$/
 
 function* promisedIn(
   tracer: Tracing,
@@ -180,9 +178,6 @@ function* promisedIn(
       const hasBody =
         (operation.requestBody !== undefined && fields.length === 0) ||
         [...places.values()].some(({ from }) => from === 'body')
-      const security = operation.security ?? document.security
-      const schemes = listOf(security).map((one) => Object.keys(recordOf(one))[0])
-      const scheme = schemes.includes(undefined) || givesTokens.test(path) ? undefined : schemes[0]
       const id = operation.operationId ?? `${path}${method}`
       const first = path.split('/')[1] ?? ''
       const owner = typeName(String((operation.tags as unknown[] | undefined)?.[0] ?? first))
@@ -194,9 +189,8 @@ function* promisedIn(
         hasBody,
         form: fields.length > 0 ? form : undefined,
         types,
-        scheme,
         space,
-        operation: { file: home, value: operation },
+        operation: { file: home, value: operation, signIns: signInsIn(tracer, file, path, operation) },
       }
       yield [plain(String(id)), { method: method.toUpperCase(), ...about }]
     }
@@ -212,8 +206,11 @@ const typeName = (words: string) =>
 /** By the names of their methods, which several documents may have. */
 const promisedOf = once((tracer: Tracing): ReadonlyMap<string, readonly Promised[]> => {
   const all = new Map<string, Promised[]>()
-  for (const about of documentsOf(tracer))
-    for (const [name, one] of promisedIn(tracer, ...about)) all.set(name, [one, ...(all.get(name) ?? [])])
+  const documents = [...documentsOf(tracer)]
+  noteModels(tracer, new Map(documents.map(([file, , , ending]) => [file, ending])))
+  for (const [file, document, space] of documents)
+    for (const [name, one] of promisedIn(tracer, file, document, space))
+      all.set(name, [one, ...(all.get(name) ?? [])])
   return all
 })
 
@@ -266,9 +263,11 @@ export function withContract(
   const isOfOther = made.every((name) => name.endsWith('Resource'))
   const meant = (name: string) => {
     const own = all.get(plain(name)) ?? []
+    // Several documents may have an operation of that name.
+    const ofType = own.find(({ types }) => types.some((one) => made.includes(one)))
     return (
       own.find((one) => one.space && spaces.some((from) => `${from}.`.startsWith(`${one.space}.`))) ??
-      (isOfOther ? undefined : own[0])
+      (isOfOther ? undefined : (ofType ?? own[0]))
     )
   }
   const words = [...Object.values(place), body, rest]
@@ -290,14 +289,11 @@ export function withContract(
         ? { ...parameter, marks: [...parameter.marks, { name, args, line: code.line }] }
         : parameter
     })
-    const { method, path, form, scheme, operation } = promised
-    const asked = scheme
-      ? [{ ...saying('SecurityRequirement'), args: [{ name: 'name', value: text(scheme) }] }]
-      : []
+    const { method, path, form, operation } = promised
     return {
       ...code,
       parameters,
-      marks: [...code.marks, ...notePromise(verb(method, path, form), operation), ...asked],
+      marks: [...code.marks, ...notePromise(verb(method, path, form), operation)],
     }
   })
   return base === undefined ? undefined : { type: { ...type, methods }, base }

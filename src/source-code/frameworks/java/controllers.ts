@@ -35,7 +35,7 @@ import { argumentFor, forgetUnread } from './handler-arguments'
 import { handlerAlone } from './handler-guard'
 import { viewsOf, wrapperOf } from './jackson'
 import { noteJson } from './json-habits'
-import { promisedIn } from './promised-answers'
+import { promisedBy, promisedIn } from './promised-answers'
 import { servletResponse } from './servlet-answers'
 import { mayCheckLater, noteConstraints } from './validation'
 
@@ -312,8 +312,13 @@ function noteWords(reading: Reading, marks: Marks, type: TypeCode, code: Functio
     marks.find(code, 'SecurityRequirement') ?? marks.find(type, 'SecurityRequirement'),
     'name',
   )
-  if (scheme) contract.documentedSignIns = [signInBy(/basic/i.test(scheme) ? 'basicAuth' : 'bearerAuth')]
+  const said = scheme && saysScheme.exec(scheme)
+  contract.documentedSignIns = said
+    ? [signInBy(said[1] ? 'basicAuth' : 'bearerAuth')]
+    : (promisedBy(code.marks)?.signIns ?? [])
 }
+/** Whatever else such a scheme is called, its name doesn't say what to send. */
+const saysScheme = /(basic)|bearer|jwt|oauth|open_?id|^auth/i
 
 /**
  * `Responses.orNotFound(user)`: what a helper of a package is given alone is what it answers with. But `client.find(id)`

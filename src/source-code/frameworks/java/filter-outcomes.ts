@@ -237,6 +237,12 @@ export function filteredAt(reading: Reading): Met[] {
   })
 }
 
+/** What the filters do that JAX-RS binds to methods with this mark. */
+export const boundAt = (reading: Reading, mark: string): Met[] =>
+  filtersOf(reading.tracer).flatMap(({ filter, type }) =>
+    type.marks.some(({ name }) => name === mark) ? metFrom(filter.scope.module.path, reading, filter) : [],
+  )
+
 /** JAX-RS binds filters to methods: by a mark that both have, or by a feature that looks at the marks of methods. */
 function isMeant(tracer: Tracing, type: TypeCode, module: Module): boolean {
   const { method = [], type: above = [] } = annotated.in(tracer) ?? {}

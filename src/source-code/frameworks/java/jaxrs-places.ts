@@ -5,7 +5,7 @@ import { hole, type Module, plainTextOf } from '../../program/values'
 import { joinPaths } from '../routes'
 import { addressChanges, noteFilters } from './filters'
 import { noteFeature } from './jaxrs-sign-in'
-import { moduleAround } from './modules'
+import { goTogether, moduleAround, startsItself } from './modules'
 import { contextPath, nearestOf, servletsOf } from './servlets'
 import { settingNamed, withSettings } from './settings'
 
@@ -148,7 +148,12 @@ export function rootPaths(
   const forCallers = pathForCallers(tracer)
   const urls = servlets.length > 1 ? serverUrls(tracer) : []
   const isPlaced = places.length === 0 && placesServer(tracer, modules)
-  const startFor = nearestOf(places, modules)
+  // A program that starts by itself has nothing of its neighbours.
+  const startFor = nearestOf(
+    places,
+    modules,
+    (file, path) => !startsItself(program, moduleAround(program, path)) || goTogether(program, file, path),
+  )
   return (module, below) => {
     // Several servlets may answer for all: people are told one of them.
     const told = below && servlets.find(({ start }) => urls.some((one) => one.endsWith(start + below)))

@@ -7,7 +7,8 @@ import { signInBy } from '../../sign-in/sign-ins'
 import { plain } from '../../types/basics'
 import type { Reading } from '../routes'
 import { letsPass } from './access-expressions'
-import { annotated } from './filter-outcomes'
+import { advisedAt } from './aspects'
+import { annotated, boundAt } from './filter-outcomes'
 import { asksForSignIn, opensToAll, saysNo } from './marks'
 import { goTogether } from './modules'
 import { saidInCode } from './packages'
@@ -54,8 +55,19 @@ function isHeeded(tracer: Tracing, file: string, name: string): Does {
 
 type Does = Guard['does']
 
+/** `@AuthRequired` of the program's own says no more than the filter or the aspect does that looks for it. */
+function isLetPass(reading: Reading, { name }: Mark): boolean {
+  const { tracer, route } = reading
+  const own = tracer.names.find(route.module, name, 'type')
+  if (own?.is !== 'type') return false
+  const isBound = own.code.marks.some((one) => one.name === 'NameBinding')
+  const met = isBound ? boundAt(reading, name) : advisedAt(reading, name)
+  return met.length > 0 && met.every(({ does }) => does === 'passes')
+}
+
 /** What one annotation does with a request without a sign-in; nothing, if it isn't about that. */
-function doneBy({ tracer, route }: Reading, mark: Mark): Does[] {
+function doneBy(reading: Reading, mark: Mark): Does[] {
+  const { tracer, route } = reading
   const { name, args } = mark
   // Others have one called `@Secured`, too.
   const isOfSpring =
@@ -69,7 +81,7 @@ function doneBy({ tracer, route }: Reading, mark: Mark): Does[] {
     return [passes ? 'passes' : passes === false ? isHeeded(tracer, route.module.path, name) : 'unknown']
   }
   if (opensToAll(mark)) return ['passes']
-  if (!asksForSignIn(mark)) return []
+  if (!asksForSignIn(mark) || isLetPass(reading, mark)) return []
   return [saysNo(args) || /permitAll|IS_ANONYMOUS|isAnonymous/.test(JSON.stringify(args)) ? 'passes' : 'asks']
 }
 

@@ -105,6 +105,9 @@ export function onceAround<Thing>(
 const buildsProgram =
   /quarkus-maven-plugin|\bio\.quarkus['"]|micronaut-maven-plugin|\bio\.micronaut\.application\b/
 
+/** A program says where it listens; its build may have the rest from a parent. */
+const listens = /^quarkus\.http\.port\b/m
+
 const starts = /@SpringBootApplication\b|\bSpringApplication\.run\(/
 
 /** `src/main/java/shop/UsersApplication.java` */
@@ -117,7 +120,8 @@ export const startsItself = (program: Program, folder: string): boolean =>
   ) ||
   ['pom.xml', 'build.gradle', 'build.gradle.kts'].some((name) =>
     buildsProgram.test(program.settings.get(within(folder, name)) ?? ''),
-  )
+  ) ||
+  listens.test(program.settings.get(within(folder, 'src/main/resources/application.properties')) ?? '')
 
 const together = new WeakMap<Program, Map<string, boolean>>()
 

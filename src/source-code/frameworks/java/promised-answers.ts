@@ -1,8 +1,10 @@
 import { type JsonObject, listOf, recordOf } from '../../../base/record'
 import type { Mark } from '../../code'
+import type { SignIn } from '../../program/contract'
 import { folderOf, joined } from '../../program/links/paths'
 import type { Tracing } from '../../program/natives'
 import { once } from '../../program/once'
+import { signInBy } from '../../sign-in/sign-ins'
 import { orNull, schemasOf } from '../../types/schemas'
 import type { DocumentedAnswer } from '../documented-answers'
 import { documentAt } from './documents'
@@ -87,13 +89,63 @@ function schemaOf(tracer: Tracing, placed: Placed): JsonObject {
   return nullable === true ? orNull(schema) : schema
 }
 
-const promises = new WeakMap<Mark, Placed>()
+/**
+ * The build makes a type of each schema, too: `DocumentType` is nowhere else.
+ * @param documents the files of these, and what the names of types end with that are made of them
+ */
+export function noteModels(tracer: Tracing, documents: ReadonlyMap<string, string>): void {
+  const found = new Map<string, Placed | undefined>()
+  for (const [file, ending] of documents) {
+    const { components, definitions } = documentAt(tracer, file)
+    const [place, schemas] = definitions
+      ? ['definitions', recordOf(definitions)]
+      : ['components/schemas', recordOf(recordOf(components).schemas)]
+    for (const name of Object.keys(schemas)) {
+      const type = typeName(name) + ending
+      // Several documents may have one of that name, and say other things of it.
+      found.set(type, found.has(type) ? undefined : { file, value: { $ref: `#/${place}/${name}` } })
+    }
+  }
+  schemasOf(tracer).made = (name) => {
+    const placed = found.get(name)
+    return placed && schemaOf(tracer, placed)
+  }
+}
+
+/** An operation of a document, and how it says that people sign in for it. */
+export interface PromisedOperation extends Placed {
+  signIns: readonly SignIn[]
+}
+
+/** Whoever fetches a token has none yet, even if the document asks for one everywhere. */
+const givesTokens = /\/oauth2?\/(?:v\d+\/)?tokens?$/
+
+/** The ways to sign in that a document names for an operation; none if one may go without, or needs two at once. */
+export function signInsIn(tracer: Tracing, file: string, path: string, operation: JsonObject): SignIn[] {
+  const document = documentAt(tracer, file)
+  const schemes = recordOf(recordOf(document.components).securitySchemes ?? document.securityDefinitions)
+  const all = listOf(operation.security ?? document.security).map((one) => Object.keys(recordOf(one)))
+  if (givesTokens.test(path) || all.some((names) => names.length !== 1)) return []
+  return all.flatMap(([name = '']) => signInAs(recordOf(schemes[name])) ?? [])
+}
+
+function signInAs({ type, scheme, in: place, name }: JsonObject): SignIn | undefined {
+  if (type === 'apiKey') return { name: 'apiKey', scheme: { type, in: place, name } }
+  if (type === 'basic' || /^basic$/i.test(String(scheme))) return signInBy('basicAuth')
+  return type ? signInBy('bearerAuth') : undefined
+}
+
+const promises = new WeakMap<Mark, PromisedOperation>()
 
 /** Notes which operation of a document a method answers; its annotation stands for it. */
-export function notePromise(marks: readonly Mark[], operation: Placed): readonly Mark[] {
+export function notePromise(marks: readonly Mark[], operation: PromisedOperation): readonly Mark[] {
   for (const mark of marks) promises.set(mark, operation)
   return marks
 }
+
+/** The operation that a method answers, if the build makes its interface from a document. */
+export const promisedBy = (marks: readonly Mark[]): PromisedOperation | undefined =>
+  marks.map((mark) => promises.get(mark)).find(Boolean)
 
 const contentOf = (tracer: Tracing, { file, value }: Placed): JsonObject | undefined => {
   const content = recordOf(value.content)
@@ -106,7 +158,7 @@ export function promisedIn(
   tracer: Tracing,
   marks: readonly Mark[],
 ): { answers: DocumentedAnswer[]; body?: JsonObject | undefined } | undefined {
-  const operation = marks.map((mark) => promises.get(mark)).find(Boolean)
+  const operation = promisedBy(marks)
   if (!operation) return undefined
   const { file, value } = operation
   const answers = Object.entries(recordOf(value.responses)).map(([status, one]): DocumentedAnswer => {

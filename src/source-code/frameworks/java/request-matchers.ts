@@ -102,9 +102,9 @@ const joining: Record<string, (all: readonly Matcher[]) => Matcher> = {
   not: noneOf,
 }
 
-/** `new AntPathRequestMatcher("/cars")`, `mvc.pattern("/cars")`, `antMatcher(GET, "/cars")` */
+/** `new AntPathRequestMatcher("/cars")`, `mvc.pattern("/cars")`, `antMatcher(GET, "/cars")`, `pathPattern("/cars")` */
 const isOfPaths =
-  /^(?:ant|mvc|path)Matchers?$|^(?:pattern|matcher)$|^(?:AntPath|Mvc|PathPattern)\w*(?:RequestMatcher|ExchangeMatcher)$/
+  /^(?:ant|mvc|path)Matchers?$|^(?:pattern|pathPattern|matcher)$|^(?:AntPath|Mvc|PathPattern)\w*(?:RequestMatcher|ExchangeMatcher)$/
 const isOfExpressions = /^(?:regexMatcher|RegexRequestMatcher)$/
 
 /** What the DSL has made of it already. */

@@ -129,14 +129,19 @@ export function contextPath(tracer: Tracing, { path }: Module): string | undefin
 
 type Place = Pick<Servlet, 'file' | 'start'>
 
-/** The place that is nearest to a file; of several as near as that, the one where most others stand. */
+/**
+ * The place that is nearest to a file; of several as near as that, the one where most others stand.
+ * @param mayHold whether what the first file says may be meant for the second
+ */
 export function nearestOf(
   places: readonly Place[],
   modules: readonly Module[],
+  mayHold = (_: string, __: string): boolean => true,
 ): (module: Module) => string | undefined {
   const nearest = ({ path }: Module) => {
-    const most = Math.max(...places.map(({ file }) => sharedFolders(file, path)))
-    return new Set(places.flatMap(({ file, start }) => (sharedFolders(file, path) === most ? [start] : [])))
+    const own = places.filter(({ file }) => mayHold(file, path))
+    const most = Math.max(...own.map(({ file }) => sharedFolders(file, path)))
+    return new Set(own.flatMap(({ file, start }) => (sharedFolders(file, path) === most ? [start] : [])))
   }
   const counts = new Map<string, number>()
   for (const module of modules) {

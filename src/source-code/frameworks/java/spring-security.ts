@@ -489,7 +489,7 @@ const addFilter = note((chain, call) => {
 })
 
 /** `context.getBean("identityFilter", IdentityFilter.class)`, `injector.getInstance(TokenFilter.class)` */
-const partNamed: Native = ({ tracer, args, module }) => {
+const partNamed: Native = ({ tracer, args }) => {
   const said = oneOf(args.at(-1))
   if (said.is === 'type')
     return tracer.instance({ type: tracer.program.selfOf(said.code), module: said.module })

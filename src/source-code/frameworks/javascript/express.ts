@@ -41,6 +41,7 @@ import { filePlaces, readFileRoutes } from './file-routes'
 import { multer } from './multer'
 import { readOwnRouters } from './own-routers'
 import { procedureCalls } from './procedures'
+import { readStream } from './read-stream'
 import { noteHeaders } from './response-headers'
 import { readTables } from './route-tables'
 import { contractCalls } from './ts-rest'
@@ -440,6 +441,7 @@ export const express: Framework = {
           contract.bodyAs('application/octet-stream').schema = binary
         return to
       },
+      on: readStream,
       isAuthenticated: ({ tracer }) => personAsked(tracer),
     }),
     // `express.response.problem = function (error) { this.status(500).json({ error }) }`

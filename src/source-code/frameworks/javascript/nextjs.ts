@@ -26,6 +26,7 @@ import { responseCalls } from './fetch-responses'
 import { middlewareBefore, noteRefusals } from './nextjs-middleware'
 import { basePathOf, rootOf } from './nextjs-settings'
 import { openInside, opensProcedures, procedureCalls } from './procedures'
+import { readStream } from './read-stream'
 
 const variables = /\[{1,2}(?:\.\.\.)?([\w-]+)\]{1,2}/g
 
@@ -216,6 +217,7 @@ export const nextjs: Framework = {
     },
     // `new URL(request.url)` is the way to the query.
     URL: ({ args }) => (args[0]?.is === 'outside' && args[0].path === 'next.url' ? args[0] : unknown),
+    'next.NextApiRequest.on': readStream,
     ...Object.fromEntries(
       Object.entries(express.calls ?? {}).filter(([name]) =>
         /^express\.(?:Response\.|NextFunction$)/.test(name),

@@ -368,7 +368,7 @@ export class Expressions {
     // `$this->isLoggedIn()` is something else than `$this->isLoggedIn`.
     const isField = found.is === 'started' && found.value.is === 'instance'
     const method = isField ? this.members.methodOf(this.members.typeOf(self), to.name) : undefined
-    const called: Thing = method ? { ...method, self } : found
+    const called = withTypes(method ? { ...method, self } : found, one.types, names)
     if (one.makes) return way.make(called, args)
     if (called.is === 'unknown' || called.is === 'plain') {
       if (self.is === 'function' || self.is === 'native') {

@@ -114,6 +114,13 @@ function takesWhole(tracer: Tracing, { entered, lookers }: Way): boolean {
     .join('\n')
   return parsesToken.test(words) && !mayTakeScheme.test(words)
 }
+
+/** `Buffer.from(key, 'base64').toString().split(':')`: a name and a password, whatever they are called. */
+const takesPair = (tracer: Tracing, { entered }: Way): boolean =>
+  Array.from(entered, ([code, scope]) => sourceOf(tracer, { is: 'function', code, scope })).some(
+    (source) => /base64/i.test(source) && /\.split\((['"]):\1/.test(source),
+  )
+
 const isOfToken = /authori[sz]|token|header/i
 
 /** `func tokenIn(header string) (string, error)` */
@@ -164,6 +171,7 @@ function signInAt(
   const files = [...new Set([...way.lookers].map(({ scope }) => scope.module.path))]
   const how =
     scheme.exec(words)?.[0] ??
+    (takesPair(tracer, way) ? 'basic' : undefined) ??
     schemeOf(tracer, files) ??
     schemeInHelpers(tracer, way) ??
     takesScheme.exec(words)?.[0]
