@@ -19,7 +19,7 @@ const isWriting =
   /^(?:to_?(?:array|json|dict|representation|response)|as_dict|json_?serialize|(?:un)?marshal_?\w*|rules|casts|transform|build_?form|validate)$/i
 
 const isFiltering =
-  /^(?:on_?(?:authori[sz]|action_?execut|resource_?execut)|pre_?handle|can_?activate|do_?filter|process_?(?:request|view)|authenticate$|__call__$|invoke(?:_?async)?$)/i
+  /^(?:on_?(?:authori[sz]|action_?execut|resource_?execut)|pre_?handle|can_?activate|do_?filter|process_?(?:request|view)|authenticate$|__call__$|invoke(?:_?async)?$|use$)/i
 
 /** Finds the types, values and functions that names in the text of a file stand for. */
 export class NamedCode {

@@ -257,7 +257,8 @@ export class Statements {
           if (!/^(?:outside|object)$/.test(oneOf(scope.find(name)).is)) inner.give(name, errorFound)
         // A later branch is in doubt, too, if an earlier one may be taken.
         const doubt = holds && !isOpen ? 0 : 1
-        isOpen ||= !holds
+        // `if (isWrong) throw …; else …`: whoever gets an answer was there.
+        isOpen ||= !holds && body.at(-1)?.is !== 'throw'
         const { contract } = this.tracer
         const { language } = scope.module
         const isAsked = when && language === 'go' && this.tracer.isCertain
