@@ -83,7 +83,10 @@ function saidByCreator({ methods }: TypeCode, { name, marks }: Field, knowsNames
   if (!mark) return []
   const isNeeded = plain(namedArgument(mark.args, 'required')) === true
   const args = mark.args.filter((one) => !one.name || one.name === 'value')
-  return [...(knowsNames && !own && args.length > 0 ? [{ ...mark, args }] : []), ...(isNeeded ? [needed] : [])]
+  return [
+    ...(knowsNames && !own && args.length > 0 ? [{ ...mark, args }] : []),
+    ...(isNeeded ? [needed] : []),
+  ]
 }
 /** Jackson makes nothing without it. */
 const needed: Mark = { name: 'NonNull', args: [], line: 0 }
