@@ -705,6 +705,72 @@ test.each<[string, Partial<ScanOperation>, Partial<GapResolution>, object]>([
     },
   ],
   [
+    'which alternative it means by the kind that this names',
+    {
+      gaps: [],
+      responses: [
+        {
+          statusCode: '200',
+          description: '',
+          content: media({
+            oneOf: ['cat', 'dog'].map((kind) => ({
+              type: 'object',
+              properties: { kind: { const: kind }, [`${kind}s`]: text },
+            })),
+          }),
+        },
+      ],
+    },
+    {
+      responseSchemas: {
+        200: {
+          oneOf: ['fish', 'dog'].map((kind) => ({ properties: { kind: { const: kind }, name: text } })),
+        },
+      },
+    },
+    {
+      gaps: [],
+      responses: [
+        {
+          content: media({
+            oneOf: [
+              { properties: expect.not.objectContaining({ cats: text }) },
+              { properties: { kind: { const: 'dog' }, dogs: text, name: text } },
+            ],
+          }),
+        },
+      ],
+    },
+  ],
+  [
+    'that something may be null, and one of its fields',
+    {
+      gaps: [],
+      responses: [
+        {
+          statusCode: '200',
+          description: '',
+          content: media({ type: 'object', properties: { owner: { $ref: '#/components/schemas/Pet' } } }),
+        },
+      ],
+    },
+    {
+      responseSchemas: {
+        200: { properties: { owner: { anyOf: [{ properties: { size: text } }, { type: 'null' }] } } },
+      },
+    },
+    {
+      gaps: [],
+      responses: [
+        {
+          content: media({
+            properties: { owner: { anyOf: [{ properties: { name: text, size: text } }, { type: 'null' }] } },
+          }),
+        },
+      ],
+    },
+  ],
+  [
     'what a thing of unknown type is',
     {
       gaps: ['body-schema-unknown'],

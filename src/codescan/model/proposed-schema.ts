@@ -17,6 +17,11 @@ const saysWhatIsNeeded = (schema: JsonObject): boolean =>
   alternativesOf(schema).every((one) => Object.keys(one).every((name) => name === 'required'))
 
 const deepest = 20
+/** More than any amount of common fields. */
+const decisive = 1000
+
+const onlyValue = (schema: JsonObject): unknown =>
+  'const' in schema ? schema.const : listOf(schema.enum).length === 1 ? listOf(schema.enum)[0] : undefined
 
 const mayBe = ({ type }: JsonObject, kind: string): boolean =>
   type === undefined || type === kind || listOf(type).includes(kind)
@@ -60,12 +65,16 @@ export class ProposedSchemas {
       return { ...(anyOf ? { anyOf } : { oneOf }), ...this.#merged(known, rest) }
     }
     const whole = recordOf(this.#resolved(known))
-    const all = alternativesOf(whole).filter(({ type }) => type !== 'null')
+    const hasParts = isRecord(whole.properties) || isRecord(whole.items) || Array.isArray(whole.allOf)
+    // Something that may also be null, or else: `anyOf: [{ properties: … }, { type: 'null' }]`
+    const choices = alternativesOf(whole).length > 0 || !hasParts ? alternativesOf(whole) : [whole]
+    const all = choices.filter(({ type }) => type !== 'null')
     const sent = alternativesOf(wanted)
     if (all.length > 0 && sent.length > 0) {
+      const isOnly = all.length === 1 && sent.filter(({ type }) => type !== 'null').length === 1
       const { anyOf: _, oneOf: __, ...rest } = wanted
       const word = 'oneOf' in wanted ? 'oneOf' : 'anyOf'
-      return { ...wordsOf(whole), ...rest, [word]: sent.map((one) => this.#mergedInto(all, one)) }
+      return { ...wordsOf(whole), ...rest, [word]: sent.map((one) => this.#mergedInto(all, one, isOnly)) }
     }
     const { [incompleteMark]: unknown, ...own } = this.#joined(known)
     const isOther = ['$ref', 'allOf', 'anyOf', 'oneOf', 'enum', 'const'].some((name) => name in wanted)
@@ -124,7 +133,7 @@ export class ProposedSchemas {
   }
 
   /** A proposed alternative with what is known of the one that it speaks of. */
-  #mergedInto(all: readonly JsonObject[], wanted: JsonObject): JsonObject {
+  #mergedInto(all: readonly JsonObject[], wanted: JsonObject, isOnly: boolean): JsonObject {
     if (wanted.type === 'null') return wanted
     const fields = recordOf(wanted.properties)
     // Of two that have all of it, the one with less else is meant.
@@ -133,7 +142,9 @@ export class ProposedSchemas {
       return this.#fit(one, wanted) - others.filter((name) => !(name in fields)).length / 1000
     })
     const best = Math.max(...fits)
-    const meant = all.length === 1 ? all[0] : best > 0 ? all[fits.indexOf(best)] : undefined
+    // A single one is meant by whatever isn't surely something else.
+    const isMeant = best > (isOnly ? -1 : 0)
+    const meant = isMeant ? all[fits.indexOf(best)] : undefined
     return this.#merged(meant, wanted)
   }
 
@@ -219,10 +230,12 @@ export class ProposedSchemas {
     )
   }
 
-  /** Of two fields of the same name, the one of the same kind is meant. */
+  /** Of fields of the same name, the one of the same kind is meant; `type: 'cat'` stands in one alternative alone. */
   #alike(known: unknown, part: unknown): number {
-    const kindOf = (schema: unknown) => String(recordOf(this.#resolved(schema)).type)
-    return kindOf(known) === kindOf(part) ? 0.1 : 0
+    const [own, said] = [known, part].map((schema) => recordOf(this.#resolved(schema)))
+    const [is, wanted] = [own, said].map((schema) => onlyValue(schema!))
+    if (is !== undefined && wanted !== undefined) return is === wanted ? decisive : -decisive
+    return String(own!.type) === String(said!.type) ? 0.1 : 0
   }
 
   #withProperties(own: JsonObject, wanted: JsonObject): JsonObject {

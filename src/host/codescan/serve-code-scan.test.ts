@@ -419,6 +419,23 @@ test('a model is asked for what it may say, and understood whatever it writes ar
   expect(body, 'what errors say').not.toContain('\\"404\\":{\\"description\\":\\"None\\",')
 })
 
+test('a contract that has no room in one question is not right before all of it was read', async () => {
+  const long = (title: string) => ({ type: 'object', title, description: 'x'.repeat(20_000) })
+  const names = ['Pet', 'Shop']
+  const schemas = Object.fromEntries(names.map((name) => [name, long(name)]))
+  const schema = { anyOf: names.map((name) => ({ $ref: `#/components/schemas/${name}` })) }
+  const contract = {
+    responses: [{ statusCode: '200', content: [{ mediaType: 'application/json', schema }] }],
+  }
+  const right = { outcome: 'no-change', confidence: 'high' }
+  const { post, questions } = modelSaying(right, right)
+  const { ask } = scanner([], { post })
+  const request = { handlerSource: 'a()', gaps: [], contract, schemas }
+  const review: GapReview = { id: '1', method: 'get', path: '/', gaps: [], request }
+  expect(await ask('code-scan:propose-gap', { review, ai })).toEqual({ success: true, resolution: right })
+  expect(questions().map((one) => Object.keys(one.schemas))).toEqual([['Pet'], ['Shop']])
+})
+
 test('the snapshot of a scan stands in the folder as a file that people can read', async () => {
   const root = project(pets)
   const { ask } = scanner([[root], [root]])

@@ -37,7 +37,9 @@ export class Excerpts {
     const { code, module } = type
     return onceIn(this.#cut, code, () => {
       const whole = this.#lines(module, firstLine(code), code.lastLine)
-      return whole.text.length > longestWhole ? this.outline(type) : { ...whole, is: 'type', name: code.name }
+      // Of a service, no method says what is sent of it.
+      if (whole.text.length > longestWhole) return this.outline(type, isActing.test(code.name))
+      return { ...whole, is: 'type', name: code.name }
     })
   }
 
@@ -63,7 +65,9 @@ export class Excerpts {
     }
     // Of comments, only what tools read says something surely: `@var int`.
     const isSaid = (line: string | undefined) =>
-      line !== undefined && (!isComment.test(line) || /@(?!return|param|throws|see|inherit)/i.test(line))
+      line !== undefined &&
+      !isForPeople.test(line) &&
+      (!isComment.test(line) || /@(?!return|param|throws|see|inherit)/i.test(line))
     // The methods may still be shown, each by itself.
     return {
       ...whole,
@@ -85,11 +89,13 @@ export class Excerpts {
   /** A function with its marks. */
   callable(module: Module, code: FunctionCode): Part {
     return onceIn(this.#cut, code, () => {
-      const start = module.language === 'javascript' ? this.#beginning(module, code.line) : firstLine(code)
+      const [holder] = holding(code, module)
+      // Frameworks may have given it marks that stand elsewhere.
+      const own = holder?.code.methods.find(({ line }) => line === code.line) ?? code
+      const start = module.language === 'javascript' ? this.#beginning(module, code.line) : firstLine(own)
       const first = this.#told(module, start) ?? start
-      const holder = holding(code, module)[0]
       return {
-        ...this.#lines(module, Math.min(first, firstLine(code)), code.lastLine),
+        ...this.#lines(module, Math.min(first, firstLine(own)), code.lastLine),
         is: 'function',
         name: code.name,
         ...(holder && { within: holder.code.name }),
@@ -130,6 +136,10 @@ export class Excerpts {
   }
 }
 
+/** What such a type has does something: it is called, not sent. */
+export const isActing =
+  /(?:service|repository|controller|handler|manager|client|provider|factory|state|context|dao|registry|database|db|connection|driver)(?:impl)?$/i
+
 /** The types that a method stands in. */
 export const holding = ({ line }: FunctionCode, { types }: Module): Located<'type'>[] =>
   [...types.values()].filter(({ code }) => code.methods.some((method) => method.line === line))
@@ -156,13 +166,15 @@ const firstLine = ({ line, marks }: FunctionCode | TypeCode) =>
 
 /** A comment, or nothing. */
 const isAside = /^\s*(?:$|\/\/|\/?\*|#(?!\[))/
+/** `description: 'The price',` in a mark of a field, `help_text="The price",` */
+const isForPeople = /^\s*(?:description:|help_text=|verbose_name=)\s*(?:_\()?(["'`]).*\1\)?,?\s*$/
 const isComment = /^\s*(?:\/\/|\/?\*|#(?!\[)|$)/
 
 const mostLines = 300
 /** What a function takes and gives is not written in more lines than these. */
 const mostAbove = 30
 const goesOn = /[=,|&+([{.<]\s*$/
-/** `order: (order) => { … },`, `path('orders/', list_orders),` */
+/** `path('orders/', list_orders),`, `order: (order) => { … },` */
 const endsMember = /[)}\]],\s*$/
 const isMore = /^\s*[.|&?>]/
 
@@ -172,13 +184,18 @@ export function statementLength(lines: readonly string[]): number {
   // `.route('/orders', get(list))` is one of a chain.
   const isLink = /^\s*\./.test(lines[0] ?? '')
   for (const [at, line] of lines.entries()) {
+    if (/^\s*(?:\/\/|\/?\*)/.test(line)) continue
     const words = line.replace(quoted, '')
+    // What a line opens and closes itself, as `{},` between types, ends nothing.
+    const isInside = at === 0 || depth > 0
     for (const sign of words) {
       if (/[([{]/.test(sign)) depth++
       else if (/[)\]}]/.test(sign)) depth--
     }
     const isOver =
-      isLink || endsMember.test(words) || (!goesOn.test(words) && !isMore.test(lines[at + 1] ?? ''))
+      isLink ||
+      (isInside && endsMember.test(words)) ||
+      (!goesOn.test(words) && !isMore.test(lines[at + 1] ?? ''))
     if (depth <= 0 && isOver) return at + 1
   }
   return lines.length

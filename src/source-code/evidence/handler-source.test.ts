@@ -267,6 +267,110 @@ func main() {
   expect(go.slice(1)).toContain('--- cars/cars.go:3 ---\ntype wish struct { Kind string }')
 })
 
+test.each<[string, Record<string, string>, string[]]>([
+  [
+    'what a required file gives, not what pages call so',
+    {
+      'package.json': '{"dependencies":{"express":"1"}}',
+      'server/app.js': `const app = require('express')()
+const removeOrders = require('./orders/remove')
+app.delete('/orders', (request, response) => {
+  removeOrders(request, response)
+})`,
+      'server/orders/remove.js': `const Order = require('../models').order
+module.exports = (request, response) => {
+  const ids = request.body.ids
+  Order.destroy(ids).then((count) => response.send(count))
+}`,
+      'client/actions.js': 'export function removeOrders(ids) {\n  return fetch(ids)\n}',
+    },
+    ['server/orders/remove.js:2'],
+  ],
+  [
+    'a class that answers by itself, and what Django is told',
+    {
+      'requirements.txt': 'django',
+      'shop/settings.py': `LANGUAGES = ["de"]
+MIDDLEWARE = [
+    "shop.SignIn",
+]
+TEMPLATES = []`,
+      'shop/urls.py': `from django.urls import path
+from .views import Orders, People
+urlpatterns = [
+    path("orders/", Orders.as_view()),
+    path("people/", People.as_view()),
+]`,
+      'shop/views.py': `from django.views.generic import TemplateView
+class People(TemplateView):
+    def get_context_data(self, **kwargs):
+        return {"people": 1}
+class Orders(TemplateView):
+    template_name = "orders.html"
+    def get_context_data(self, **kwargs):
+        return {"orders": self.request.GET["page"]}`,
+    },
+    ['shop/settings.py', 'shop/urls.py:4'],
+  ],
+  [
+    'what an interface only declares, and how one type is made of another',
+    {
+      'Shop.csproj': '<Project Sdk="Microsoft.NET.Sdk.Web" />',
+      'Orders.cs': `[ApiController]
+public class OrdersController : ControllerBase {
+  [HttpGet("/orders")]
+  public OrderDto Find() => orders.Find();
+  private readonly IOrders orders;
+}`,
+      'IOrders.cs': 'public interface IOrders {\n  OrderDto Find();\n}',
+      'Shelf.cs': `public class Shelf : IOrders {
+  public OrderDto Find() {
+    return mapper.Map<OrderDto>(db.Orders.First());
+  }
+}`,
+      'Store.cs':
+        'public class Store : IOrders {\n  public OrderDto Find() {\n    return new OrderDto();\n  }\n}',
+      'OrderDto.cs': 'public class OrderDto { public int Price { get; set; } }',
+      'Maps.cs': `public class Maps : Profile {
+  public Maps() {
+    CreateMap<Order, OrderDto>().ForMember(one => one.Price, to => to.Ignore());
+  }
+}`,
+    },
+    [
+      'IOrders.cs:1',
+      'Maps.cs:3',
+      'OrderDto.cs:1',
+      'Orders.cs:1',
+      'Shelf.cs:2 in Shelf',
+      'Store.cs:2 in Store',
+    ],
+  ],
+  [
+    'the variables of a package that its code names',
+    {
+      'go.mod': 'module shop',
+      'main.go': `package main
+import ("net/http"; "shop/names")
+func list(w http.ResponseWriter, r *http.Request) {
+	if openPaths.MatchString(r.URL.Path) {
+		w.Write([]byte(r.Header.Get(names.Key)))
+	}
+}
+func main() {
+	http.HandleFunc("GET /orders", list)
+	http.ListenAndServe(":1", nil)
+}`,
+      'open.go': 'package main\nimport "regexp"\nvar openPaths = regexp.MustCompile("^/health")',
+      'names/names.go': 'package names\nconst (\n\tKey = "X-Key"\n)',
+    },
+    ['main.go:9', 'names/names.go:3', 'open.go:3'],
+  ],
+])('beside a handler stands %s', async (_, files, places) => {
+  const [, ...others] = await shownOf(files)
+  expect(others.map((part) => /^--- (.*) ---$/m.exec(part)![1]).toSorted()).toEqual(places)
+})
+
 test.each(['c ', 'if ', ' ', '(', '.a', 'err', 'a = ', "'a', ", '@', 'a: '])(
   'a line of nothing but %j is read to its end',
   async (text) => {

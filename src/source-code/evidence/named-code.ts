@@ -1,11 +1,12 @@
 import type { FunctionCode, Type } from '../code'
 import type { LanguageId } from '../languages/languages'
+import { goFolder } from '../program/links/go'
 import { onceIn } from '../program/names'
 import type { Tracing } from '../program/natives'
 import { typeAround } from '../program/program'
 import type { Located, Module } from '../program/values'
 import { Definitions, type Place } from './definitions'
-import { type Excerpts, isRead, type Part } from './excerpts'
+import { type Excerpts, isActing, isRead, type Part } from './excerpts'
 import { NamedValues } from './named-values'
 
 /** Of more types that build on one, none is shown. */
@@ -14,15 +15,11 @@ const mostBases = 6
 /** Longer types don't stand for those that are defined inside them. */
 const longestAround = 4000
 
-/** What such a type has does something: it is called, not sent. */
-export const isActing =
-  /(?:service|repository|controller|handler|manager|client|provider|factory|state|context|dao|registry|database|db|connection|driver)(?:impl)?$/i
-
 const isWriting =
   /^(?:to_?(?:array|json|dict|representation|response)|as_dict|json_?serialize|(?:un)?marshal_?\w*|rules|casts|transform|build_?form|validate)$/i
 
 const isFiltering =
-  /^(?:on_?(?:authori[sz]|action_?execut|resource_?execut)|pre_?handle|can_?activate|do_?filter|process_?(?:request|view)|authenticate$|__call__$|invoke(?:_?async)?$)/i
+  /^(?:on_?(?:authori[sz]|action_?execut|resource_?execut)|pre_?handle|can_?activate|do_?filter|process_?(?:request|view)|authenticate$|__call__$|invoke(?:_?async)?$|use$)/i
 
 /** Finds the types, values and functions that names in the text of a file stand for. */
 export class NamedCode {
@@ -146,16 +143,31 @@ export class NamedCode {
   #typeNamed(module: Module, name: string): Located<'type'> | undefined {
     const { meanings, program } = this.tracer
     const found = meanings.find(module, name)
-    if (found?.is === 'type') return found
-    // What another language imports and the project doesn't have is a package's own.
-    const isForeign =
-      module.language !== 'javascript' && module.code.imports.some((one) => one.local === name)
-    if (isForeign) return undefined
+    if (found?.is === 'type' && !(module.language === 'csharp' && this.#isInner(found, module, name)))
+      return found
+    if (this.#isForeign(module, name)) return undefined
     const last = name.slice(name.lastIndexOf('.') + 1)
     const [only, ...others] = found || last === name ? [] : program.defining(module.language, last)
     if (only && others.length === 0) return only.types.get(last)
     const [place] = this.definitions.type(last, module)
-    return place && program.module(place.path)?.types.get(last)
+    const type = place && program.module(place.path)?.types.get(last)
+    return type && this.#isInner(type, module, name) ? undefined : type
+  }
+
+  /** What is imported and not found is a package's own, but for scripts, whose packages may lie in the same folder. */
+  #isForeign({ language, code }: Module, name: string): boolean {
+    if (language === 'javascript') return false
+    const [first] = name.split('.')
+    return code.imports.some(({ local, from }) =>
+      language === 'go'
+        ? local === first && goFolder(this.tracer.program, from) === undefined
+        : local === name,
+    )
+  }
+
+  /** `Data` inside of a class is known to that only, elsewhere it needs its name before it. */
+  #isInner(type: Located<'type'>, module: Module, name: string): boolean {
+    return !name.includes('.') && type.module !== module && typeAround.has(type.code)
   }
 
   /** What a definition that was found by its name alone belongs to. */
@@ -212,6 +224,13 @@ export class NamedCode {
       methods.filter(takes).map((method) => this.excerpts.callable(module, method)),
     )
     return handlers.length > mostKinds ? [] : handlers
+  }
+
+  /** What does what a method of an interface, or an abstract one, only declares. */
+  implementing({ module, text, name = '', within }: Part): Part[] {
+    if (!within || !/\)[^(){}=]*;\s*$/.test(text)) return []
+    const found = this.building(module.language, within).flatMap((type) => this.#methods(type, name))
+    return found.length > mostKinds ? [] : found
   }
 
   /** In Rust, `user: User` may be what a request is asked for: `impl FromRequest for User`. */

@@ -14,7 +14,7 @@ import { statementLength } from './excerpts'
  * `mapper.setSerializationInclusion(NON_NULL)`, `pydantic==1.10`
  */
 const writing =
-  /(?:property[-_]?naming|naming[-_]?(?:strateg|polic))\w*(?:\.\w+)?[ "']*[:=(]|inclusion\b|\bset_?mix_?ins?\(|add_?mix_?in\(|mix_?ins?\w*\.put\(|ignore_?condition|null_?value_?handling|\bconverters\.add\(|contract_?resolver|write[-_]dates|\bwithout_?wrapping\(|rotate_refresh|^\s*["']?pydantic\b|\bparse_?int8\b|settypeparser\(|big_?number_?strings|date_?strings\b|decimal_?numbers\b|\btype_?cast\b/gim
+  /(?:property[-_]?naming|naming[-_]?(?:strateg|polic))\w*(?:\.\w+)?[ "']*[:=(]|(?:serialization|property)[-_]?inclusion\b|\bset_?mix_?ins?\(|add_?mix_?in\(|mix_?ins?\w*\.put\(|ignore_?condition|null_?value_?handling|\bconverters\.add\(|contract_?resolver|write[-_]dates|\bwithout_?wrapping\(|rotate_refresh|^\s*["']?pydantic(?:\[[\w,]*\])?["']?\s*[=<>~!^(]|\bparse_?int8\b|settypeparser\(|big_?number_?strings|date_?strings\b|decimal_?numbers\b|\btype_?cast\b/gim
 /** What names columns says nothing of answers, nor does what holds for a single class. */
 const isOther =
   /hibernate|doctrine|schema\.Naming|\borm\b|physical|implicit|@Json|^\s*(?:\/\/|\*|#)|^import\b|^using\b/i
@@ -25,7 +25,7 @@ const longestLine = 200
 
 /** Where a program says for many operations at once who may call them. */
 const guarding =
-  /\bHttpSecurity\b|\bInterceptorRegistry\b|\bShiroFilter\w*|^\s*access_(?:control|decision_manager):|\b(?:AddAuthentication|AddJwt\w*|AddAuthorization|AddFallbackPolicy|FallbackPolicy|UseAuthentication|UseAuthorization)\b|\bDEFAULT_(?:PERMISSION|AUTHENTICATION)_CLASSES\b|^MIDDLEWARE\b|^\[(?:main|urls)\]|\bwithMiddleware\(|\$middlewareGroups\b/
+  /\bHttpSecurity\b|\bInterceptorRegistry\b|\bShiroFilter\w*|^\s*access_(?:control|decision_manager):|\b(?:AddAuthentication|AddJwt\w*|AddAuthorization|AddFallbackPolicy|FallbackPolicy|UseAuthentication|UseAuthorization)\b|\bDEFAULT_(?:PERMISSION|AUTHENTICATION)_CLASSES\b|^MIDDLEWARE\b|^\[(?:main|urls)\]|\bwithMiddleware\(|\bMiddlewareConsumer\b|\bAPP_GUARD\b|\buseGlobal\w+\(|\$middlewareGroups\b/
 /** Most files don't need to be read line by line. */
 const mayGuard = new RegExp(guarding.source, 'm')
 /** `web.ignoring().requestMatchers("/health")` */
@@ -36,7 +36,8 @@ const mostFiles = 3
 const longestFile = 2200
 const saysNothing = /^\s*(?:$|\/\/|\/?\*|#(?!\[)|import\b|using\b|use\b|package\b)/
 
-const mounts = /(?:\.|->|::)(?:use|group|with|middleware|layer|wrap|scope|nest|merge|add_?middleware)\w*\(/i
+const mounts =
+  /(?<!\bcontext)(?:\.|->|::)(?:use(?!r(?:s|name|id|_|\())|group|with|middleware|layer|wrap|scope|nest|merge|add_?middleware)\w*\(/i
 const mostMounts = 20
 const mostOfMount = 12
 
@@ -65,7 +66,7 @@ interface File {
 
 /** What holds for all operations of a program, and may stand far from each. */
 export class ProgramRules {
-  readonly #all = new Map<LanguageId, Record<'written' | 'guarded', readonly File[]>>()
+  readonly #all = new Map<LanguageId, Record<'written' | 'guarded' | 'filters', readonly File[]>>()
 
   constructor(private readonly program: Program) {}
 
@@ -74,15 +75,16 @@ export class ProgramRules {
    * place. A folder may hold several programs: those nearest to the handler count.
    */
   near({ language, path }: Pick<Module, 'language' | 'path'>): readonly string[] {
-    const { written, guarded } = onceIn(this.#all, language, () => {
-      const found = { written: [] as File[], guarded: [] as File[] }
+    const { written, guarded, filters } = onceIn(this.#all, language, () => {
+      const found = { written: [] as File[], guarded: [] as File[], filters: [] as File[] }
       for (const file of this.#filesIn(language)) {
         if (!isForItself.test(file.path)) found.written.push(...linesIn(file, language))
         found.guarded.push(...guardsIn(file))
+        if (language === 'java') found.filters.push(...filtersIn(file))
       }
       return found
     })
-    return [written, guarded].flatMap((files) =>
+    return [written, guarded, filters].flatMap((files) =>
       nearest(files, path)
         .slice(0, mostFiles)
         .map((file) => `--- ${file.path} ---\n${file.text}`),
@@ -113,10 +115,16 @@ export class ProgramRules {
   }
 }
 
+/** Those that stand above a file, such as where the program begins, and those that are as near as there are. */
 function nearest(files: readonly File[], to: string): readonly File[] {
-  const shared = files.map(({ path }) => sharedFolders(path, to))
-  const most = Math.max(...shared)
-  return files.filter((_, at) => shared[at] === most)
+  const shared = new Map(files.map((file) => [file, sharedFolders(file.path, to)]))
+  const most = Math.max(...shared.values())
+  return files
+    .filter((file) => {
+      const count = shared.get(file)!
+      return count === most || (count > 0 && count === file.path.split('/').length - 1)
+    })
+    .toSorted((one, other) => shared.get(other)! - shared.get(one)!)
 }
 
 function linesIn({ path, text }: File, language: LanguageId): File[] {
@@ -124,7 +132,9 @@ function linesIn({ path, text }: File, language: LanguageId): File[] {
     const end = text.indexOf('\n', index + 1)
     return text.slice(text.lastIndexOf('\n', index) + 1, end < 0 ? undefined : end)
   })
-  const isOfOther = (line: string) => language !== 'python' && /pydantic/i.test(line)
+  const isOfOther = (line: string) =>
+    (language !== 'python' && /pydantic/i.test(line)) ||
+    (language !== 'javascript' && /type_?cast/i.test(line))
   const lines = [...new Set(found)].filter(
     (line) => line.length <= longestLine && !isOther.test(line) && !isOfOther(line),
   )
@@ -149,6 +159,19 @@ function guardsIn({ path, text: all }: File): File[] {
     .split('\n')
     .filter((line) => sparing.test(line))
   return [{ path, text: [...constantsIn(cut, text), cut, ...rest.slice(0, mostSpared)].join('\n') }]
+}
+
+/** Every request meets them, though nothing names them: `class ServiceFilter extends OncePerRequestFilter` */
+const filtering = /\bclass \w+(?:<[^\n{]{0,100}>)? (?:extends|implements) [^\n{]{0,200}Filter(?:Bean)?\b/
+const refusing = /getheader|authorization|senderror|unauthorized|forbidden|\b40[13]\b/i
+
+function filtersIn({ path, text: all }: File): File[] {
+  const at = all.search(filtering)
+  if (at < 0 || !refusing.test(all)) return []
+  const above = all.slice(0, at).split('\n').length - 1
+  const lines = publicSource(all, path).split('\n').slice(above)
+  const text = lines.filter((line) => !saysNothing.test(line)).join('\n')
+  return [{ path, text: text.slice(0, longestFile) }]
 }
 
 /** `requestMatchers(PERMITTED_PATHS).permitAll()` says nothing without them. */

@@ -804,7 +804,11 @@ export class Calls {
       const one = value.is === 'object' ? undefined : plainTextOf(value)
       return one?.[0] === '/' && /^.\w/.test(one) && this.tracer.program.isFolder(one.replace(/^\/|\/$/g, ''))
     }
-    return args.some((one) => isFolder(one) || [...membersOf(one).values()].some(isFolder))
+    return args.some((one) => {
+      if (isFolder(one)) return true
+      for (const member of membersOf(one).values()) if (isFolder(member)) return true
+      return false
+    })
   }
 
   /**

@@ -257,6 +257,9 @@ export class Expressions {
         // `env('DRIVER') === 'smtp'`: an installation may set what a program leaves open.
         const isOpen = sides.some((part) => part.is === 'constant' && partlyKnown(this.tracer).has(part))
         if (isOpen) return shaped({ type: 'boolean' })
+        // `func reply(c *gin.Context, data ...any) { if data != nil { … } }`, called without any
+        const isNone = sides.some((part) => part.is === 'list' && part.isNone) && sides.some(isNothing)
+        if (isNone) return decided(!one.not)
         if (this.#isSomething(parts, sides, scope)) return decided(Boolean(one.not))
         const isSent = scope.module.language === 'go' ? this.#isVariable(sides) : undefined
         if (isSent !== undefined) return decided(isSent === Boolean(one.not))

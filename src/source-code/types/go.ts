@@ -31,8 +31,20 @@ export function goName(field: Field, tag: string): { name: string; rest: string[
   return name === '-' && rest.length === 0 ? undefined : { name: name || field.name, rest }
 }
 
-const checksOf = (field: Field): string[] =>
-  (textArgument(markOf(field, 'binding')) ?? textArgument(markOf(field, 'validate')) ?? '').split(',')
+const checksOf = (field: Field): string[] => {
+  const said = textArgument(markOf(field, 'binding')) ?? textArgument(markOf(field, 'validate'))
+  return said === undefined ? checksInWords(field) : said.split(',')
+}
+
+const inWords: Record<string, string> = { minsize: 'min', maxsize: 'max', length: 'len' }
+
+/** `valid:"Required;MaxSize(100)"`, `valid:"required,email"` */
+const checksInWords = (field: Field): string[] =>
+  (textArgument(markOf(field, 'valid')) ?? '').split(/[;,](?![^(]*\))/).flatMap((one) => {
+    const [, name = '', value] = /^\s*(\w+)(?:\(([^,()]*)\))?\s*$/.exec(one) ?? []
+    const check = inWords[name.toLowerCase()] ?? name.toLowerCase()
+    return value === undefined ? check : `${check}=${value}`
+  })
 
 /** An empty value fails these. */
 const failsEmpty =
@@ -82,7 +94,8 @@ export function goLimits(field: Field): JsonObject {
         : ['minimum', 'maximum']
     if (name === 'email' || name === 'uuid') found.format = name
     else if (name === 'url' || name === 'uri') found.format = 'uri'
-    else if (name === 'oneof') found.enum = isText(field) ? value.split(' ') : value.split(' ').map(Number)
+    else if (name === 'oneof' && !isList)
+      found.enum = isText(field) ? value.split(' ') : value.split(' ').map(Number)
     else if (Number.isNaN(limit) || !value) continue
     else if (name === 'min' || name === 'gte') found[least!] = limit
     else if (name === 'max' || name === 'lte') found[most!] = limit
@@ -126,7 +139,8 @@ function marshalledAs(source: string): JsonObject | undefined {
   if (/\bstrconv\.(?:Itoa|(?:Format|Append)(?:Int|Uint))\(|Sprintf\("%d"/.test(source))
     return /`null`|"null"/.test(source) ? orNone(integer) : integer
   if (/\btime\.Time\(|Time(?:\(\))?\.MarshalJSON\(|RFC3339/.test(source)) return format('date-time')
-  return /\bstrconv\.Quote\(|"\\"|`"%|\.String\(\)/.test(source) ? string : undefined
+  if (!/\bstrconv\.Quote\(|"\\"|`"%|\.(?:String|Format)\(/.test(source)) return undefined
+  return /`null`|"null"/.test(source) ? orNone(string) : string
 }
 
 const address = struct({ Name: string, Address: string })

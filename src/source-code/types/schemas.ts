@@ -1178,7 +1178,7 @@ export class Schemas {
     const said = typed && !isEmpty(typed) ? this.resolved(typed) : undefined
     // What a struct writes itself, or one of a package, doesn't have the names that Go has for its fields.
     const isStruct =
-      module?.language === 'go' && [...value.members.keys()].some((name) => /^[A-Z]/.test(name))
+      module?.language === 'go' && [...value.members.keys()].some((name) => /^[A-Z]|\./.test(name))
     if (typed && !said && isStruct) return {}
     if (typed && said && (isRecord(said.properties) || said.enum || said.oneOf || said.type !== 'object')) {
       // `Response{Data: user}`: what the type leaves open, this value fills.

@@ -192,6 +192,8 @@ export class NamedSymbols {
       .replace(/\.\w+$/, '')
       .split('/')
       .map(plain)
+    // `utils.Verify` is rather in `utils/` than in a folder below.
+    if (words.slice(-2).includes(wanted)) return 2
     if (words.includes(wanted)) return 1.5
     return around.some((one) => plain(one).includes(wanted)) && wanted.length > 3 ? 1 : 0
   }

@@ -3,7 +3,7 @@ import type { Guard, SignIn } from '../../program/contract'
 import { fieldsIn } from '../../program/meanings'
 import type { Tracing } from '../../program/natives'
 import { once } from '../../program/once'
-import type { Located, Module, Typed } from '../../program/values'
+import type { Located, Module, Typed, Value } from '../../program/values'
 import { End, Thrown } from '../../sign-in/anonymous/ends'
 import { isOfSettings } from '../../sign-in/anonymous/expressions'
 import { errorOf } from '../../sign-in/anonymous/foreign'
@@ -46,6 +46,15 @@ const showsWho =
 const natives = (names: string, does: (args: Given) => Thing): Record<string, Thing> =>
   Object.fromEntries(names.split(' ').map((name) => [name, native(does)]))
 
+/** A method that the program adds to others, `context.GetToken(users)`: the one that takes that many. */
+function extensionOf({ tracer, module }: Way, name: string, args: Given): Value | undefined {
+  const all = tracer.names.extensions(module, name)
+  const takes = ({ code: { parameters } }: Located<'function'>) =>
+    parameters.length > args.length &&
+    parameters.slice(args.length + 1).every(({ value, rest }) => value !== undefined || rest)
+  return all.find(takes) ?? all[0]
+}
+
 /** `Headers["X-Key"]`, `Headers.Authorization`, `Headers.TryGetValue("X-Key", out var key)` */
 function valuesOf(way: Way, place: 'header' | 'cookie' | 'query'): Thing {
   const isOfWhom = (name: string) => place === 'query' && /^user_?(?:id|name)$/i.test(name)
@@ -57,7 +66,7 @@ function valuesOf(way: Way, place: 'header' | 'cookie' | 'query'): Thing {
   // `Headers.GetToken()` of the program's own, `Headers.TryGetAndReturn("X-Key")` of a package
   const added = (name: string) =>
     native((args) => {
-      const own = way.tracer.names.extensions(way.module, name)[0]
+      const own = extensionOf(way, name, args)
       return own ? way.call(started(own, true), [values, ...args]) : find(textIn(args[0]))
     })
   const values: Of<'object'> = objectOf(
@@ -84,9 +93,12 @@ function userOf(way: Way): Thing {
   const identity = objectOf({}, (name) => (name === 'IsAuthenticated' ? denied() : nobody()))
   const user: Of<'object'> = objectOf({ Identity: identity }, (name) => {
     if (name === 'IsInRole' || name === 'HasClaim') return native(denied)
+    if (name === 'Claims') return nobody()
     // `User.GetUserId()`, which the program may define itself
-    const own = way.tracer.names.extensions(way.module, name)[0]
-    return native((args) => (own ? way.call(started(own, true), [user, ...args]) : nobody()))
+    return native((args) => {
+      const own = extensionOf(way, name, args)
+      return own ? way.call(started(own, true), [user, ...args]) : nobody()
+    })
   })
   users.set(way, user)
   return user
@@ -171,7 +183,7 @@ function call(way: Way, { path, args, self }: ForeignCall): Thing | undefined {
   const answer = isOfController ? answered(name, args) : undefined
   if (answer) return answer
   // `context.GetToken()`, where the program adds that method to what the framework hands over
-  const [added] = self && way.isRequest(self) ? way.tracer.names.extensions(way.module, name) : []
+  const added = self && way.isRequest(self) ? extensionOf(way, name, args) : undefined
   if (added) return way.call(started(added, true), [self!, ...args])
   if (!args.includes(userOf(way))) return undefined
   // `permissions.AuthorizeAsync(User, order, "Edit")` may permit it to all; `users.GetUserAsync(User)` finds nobody.
@@ -200,7 +212,7 @@ function handed(way: Way, name: string): Thing | undefined {
 function lacking(way: Way, name: string, args: Given): Thing | undefined {
   if (!way.incomplete) return undefined
   if (/^IsNullOr(?:Empty|WhiteSpace)$/.test(name)) return decided(true)
-  const [own] = way.tracer.names.extensions(way.module, name)
+  const own = extensionOf(way, name, args)
   if (own) return way.call(started(own, true), [missing, ...args])
   way.miss()
   throw new Thrown(errorOf('NullReferenceException', []))

@@ -1,6 +1,7 @@
 import type { Mark, TypeCode } from '../../code'
 import type { Tracing } from '../../program/natives'
 import {
+  hole,
   itemsOf,
   type Located,
   type Module,
@@ -177,17 +178,26 @@ export function madeOf(
   return { base, made, above: above?.is === 'outside' ? above : undefined }
 }
 
+/** `[VersionedRoute("cars")]` of a package that isn't here, which may put something before that. */
+const packagedRoute = (template: Value | undefined): RouteMark | undefined =>
+  oneOf(template).is === 'text'
+    ? { methods: [], paths: [`${hole('basePath')}/${pathIn(template).replace(/^\//, '')}`] }
+    : undefined
+
 /** `class GetByIdAttribute : HttpGetAttribute`, or one that provides a `Template` and perhaps `HttpMethods`. */
 function ownMark(tracer: Tracing, marks: Marks, module: Module, mark: Mark): RouteMark | undefined {
+  if (/\wRoute$/.test(mark.name) && !typeOf(tracer, module, mark.name))
+    return packagedRoute(marks.value(mark))
   const own = madeOf(
     tracer,
     marks,
     module,
     mark,
-    /^(?:Http\w+Attribute|RouteAttribute|IRouteTemplateProvider)$/,
+    /^(?:Http\w+Attribute|\w*RouteAttribute|IRouteTemplateProvider)$/,
   )
   if (!own) return undefined
   const { base, made, above } = own
+  if (/\wRouteAttribute$/.test(base)) return packagedRoute(above?.args?.[0] ?? marks.value(mark))
   const verb = verbs[base.replace(/Attribute$/, '')]
   const said = above?.path === routeMade ? routeIn(above) : tracer.member(made, 'Template', module)
   const listed = itemsOf(tracer.member(made, 'HttpMethods', module)).flatMap((one) => plainTextOf(one) ?? [])

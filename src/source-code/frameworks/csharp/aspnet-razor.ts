@@ -3,7 +3,7 @@ import { formType, type Reply } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
 import { once } from '../../program/once'
 import { moduleOf } from '../../program/program'
-import type { Module } from '../../program/values'
+import type { Located, Module } from '../../program/values'
 import { readCode } from '../../read-source'
 import { string } from '../../types/basics'
 import { schemasOf, withoutNull } from '../../types/schemas'
@@ -169,36 +169,22 @@ function readPageOf(tracer: Tracing, module: Module, markup: string): void {
     rules.some((rule) => rule.isOpen)
   const isAsked = /^[ \t]*@attribute\s+\[Authorize\b/m.test(markup) || rules.some((rule) => !rule.isOpen)
   const authorized = [...authorizedBy(tracer, module, model.marks), ...(isAsked ? [bare] : [])]
-  const methods = [...methodsOfType(tracer, model, module)].filter(({ code }) => handler.test(code.name))
-  /** `OnPostDeleteAsync` answers `?handler=Delete`. */
-  const namesOf = (verb: string) =>
-    methods.flatMap(({ code: { name } }) => {
-      const [start, method = ''] = handler.exec(name) ?? []
-      return method.toUpperCase() === verb && start ? [name.slice(start.length).replace(/Async$/, '')] : []
-    })
-  // Of several for one method, `?handler=` chooses.
-  const byVerb = new Map(
-    methods.reverse().map((one) => [handler.exec(one.code.name)![1]!.toUpperCase(), one]),
-  )
-  const unnamed = (verb: string) =>
-    methods.find(({ code: { name } }) => name.replace(/Async$/, '').toUpperCase() === `ON${verb}`)
-  /** `@page "{handler?}"`: where all methods have names, only an address with one of them runs any. */
-  const placed = (verb: string, path: string) =>
-    verb === 'GET' || namesOf(verb).includes('') ? path : path.replace(/(\{handler\b[^}]*)\?\}/i, '$1}')
-  // One that does nothing before it is shown has no method for that.
-  const paths = [place.path, ...moreOf(tracer, place)]
-  for (const [verb, path] of [...new Set(['GET', ...byVerb.keys()])].flatMap((verb) =>
-    paths.map((path) => [verb, placed(verb, path)] as const),
-  )) {
-    const method = byVerb.get(verb)
+  const handlers = [...methodsOfType(tracer, model, module)].flatMap((runs): Handler[] => {
+    const { name } = runs.code
+    const [start, verb] = handler.exec(name) ?? []
+    return verb
+      ? [{ verb: verb.toUpperCase(), name: name.slice(start!.length).replace(/Async$/, ''), runs }]
+      : []
+  })
+  const add = (verb: string, path: string, own: readonly Handler[]) =>
     router.add({
       is: 'route',
       route: {
         method: verb,
         path,
         module,
-        line: method?.code.line ?? model.line,
-        handlers: method ? [method] : [],
+        line: own[0]?.runs.code.line ?? model.line,
+        handlers: own.slice(0, 1).map(({ runs }) => runs),
         read: (reading) => {
           reading.contract.tags = ['Pages']
           writeFor(tracer, module, 'controllers')
@@ -207,23 +193,69 @@ function readPageOf(tracer: Tracing, module: Module, markup: string): void {
           const source = tracer.program.excerpt(module.path, model.line, model.lastLine)
           for (const field of verb === 'POST' ? model.fields : [])
             noteBound(reading, marks, field, checks.test(source))
-          const names = namesOf(verb)
-          const called = names.filter(Boolean)
-          const [, inPath] = /\{\**(handler)\b/i.exec(path) ?? []
-          const isCalled = inPath !== undefined && reading.path.includes(`{${inPath}}`)
-          if (called.length > 0 && (isCalled || !inPath)) {
-            const which = isCalled ? reading.contract.path.get(inPath) : reading.contract.query.get('handler')
-            which.schema = { type: 'string', enum: called }
-            which.required = !names.includes('') && verb !== 'GET'
-          }
-          const runs = inPath && !isCalled ? unnamed(verb) : method
-          if (runs) readHandler(reading, runs, 'form')
-          // Without a result of its own, the page itself is shown.
-          const { contract } = reading
-          const isShown = !contract.replies.some(({ status, mediaType }) => status !== '200' || mediaType)
-          if (isShown) contract.replies.splice(0, contract.replies.length, page)
+          if (!isInPath.test(place.path)) noteChoice(reading, own)
+          noteHandlers(reading, own)
         },
       },
     })
+  // One that does nothing before it is shown has no method for that.
+  for (const verb of new Set(['GET', ...handlers.map((one) => one.verb)])) {
+    const own = handlers.filter((one) => one.verb === verb)
+    for (const path of [place.path, ...moreOf(tracer, place)]) {
+      const [variable] = isInPath.exec(path) ?? []
+      // `@page "{handler?}"`: each that has a name has an address of its own.
+      for (const one of variable ? own : [])
+        if (one.name) add(verb, path.replace(isInPath, `/${one.name}`), [one])
+      const rest = variable ? own.filter(({ name }) => !name) : own
+      if (verb === 'GET' || rest.length > 0)
+        add(verb, variable?.endsWith('?}') ? path.replace(isInPath, '') : path, rest)
+    }
   }
+}
+
+/** `OnPostDeleteAsync` answers `?handler=Delete`. */
+interface Handler {
+  verb: string
+  name: string
+  runs: Located<'function'>
+}
+
+const isInPath = /\/?\{handler\b[^}]*\}/i
+
+/** Of several for one method, `?handler=` chooses. */
+function noteChoice({ contract }: Reading, own: readonly Handler[]): void {
+  const called = own.flatMap(({ name }) => name || [])
+  if (called.length === 0) return
+  const which = contract.query.get('handler')
+  which.schema = { type: 'string', enum: called }
+  which.required = called.length === own.length && contract.method !== 'GET'
+}
+
+/** What each of them takes and answers. */
+function noteHandlers(reading: Reading, own: readonly Handler[]): void {
+  const { contract } = reading
+  const inputs = [contract.query, contract.header, contract.body]
+  const all: Reply[] = []
+  for (const { runs } of own) {
+    const known = new Set(inputs.flatMap(({ members }) => [...members.values()]))
+    const { typed } = contract.body
+    readHandler(reading, runs, 'form')
+    if (typed && typed !== contract.body.typed) contract.gaps.add('body-schema-unknown')
+    // The others do without.
+    for (const { members } of own.length > 1 ? inputs : [])
+      for (const one of members.values()) if (!known.has(one)) one.required = undefined
+    // Without a result of its own, the page itself is shown.
+    const made = contract.replies.splice(0)
+    const isShown = !made.some(({ status, mediaType }) => status !== '200' || mediaType)
+    all.push(...(isShown ? [page] : made))
+  }
+  const isKnown = (one: Reply, at: number) =>
+    all.findIndex(
+      ({ status, mediaType, value, typed }) =>
+        status === one.status &&
+        mediaType === one.mediaType &&
+        (value === one.value || /html/.test(mediaType ?? '')) &&
+        typed === one.typed,
+    ) < at
+  contract.replies.push(...(all.length > 0 ? all.filter((one, at) => !isKnown(one, at)) : [page]))
 }

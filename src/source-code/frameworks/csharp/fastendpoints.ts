@@ -1,6 +1,6 @@
 import { recordOf } from '../../../base/record'
 import { named, type TypeCode } from '../../code'
-import type { Call, Native, Tracing } from '../../program/natives'
+import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { Noted, once } from '../../program/once'
 import {
   type Input,
@@ -61,9 +61,12 @@ interface Config {
   all?: Located<'function'>
   prefix?: string
   version?: string
+  /** Of endpoints that say none. */
+  usualVersion?: string | undefined
   isVersionFirst?: boolean
 }
 const configOf = once((): Config => ({}))
+const definition = 'EndpointDefinition'
 
 const configured = new Noted<Said>()
 const current = ({ tracer }: Pick<Call, 'tracer'>): Said => {
@@ -136,12 +139,13 @@ function read(tracer: Tracing, module: Module): void {
     }
     if (marks.find(code, 'AllowAnonymous')) said.isOpen = true
     const { all } = configOf(tracer)
-    if (all) tracer.call(all, [outside('EndpointDefinition')], module)
+    if (all) tracer.call(all, [outside(definition)], module)
     const handler: Value = methodNamed(tracer, code, module, /^(?:HandleAsync|ExecuteAsync)$/) ?? unknown
     const router = Routers.of(tracer).make(style, true)
-    const { prefix = '', version = '', isVersionFirst } = configOf(tracer)
+    const { prefix = '', version = '', usualVersion, isVersionFirst } = configOf(tracer)
     router.prefix = said.start ?? prefix
-    const mark = said.version && version ? `${version}${said.version}` : ''
+    const own = said.version ?? usualVersion
+    const mark = own && version ? `${version}${own}` : ''
     for (const method of said.verbs) {
       for (const path of said.paths) {
         router.add({
@@ -264,8 +268,9 @@ function placesIn(tracer: Tracing, typed: Typed): ReadonlyMap<string, Placed> {
       const mark = marks.find(field, 'FromHeader', 'FromBody', 'FromClaim', 'QueryParam', 'FromQuery')
       const called = mark && (marks.text(mark) ?? (mark.name === 'FromHeader' ? field.name : undefined))
       if (!mark) return []
-      // Headers have to come, unless that is said: `[FromHeader("X-Lang", IsRequired = false)]`
-      const said = marks.named(mark, 'IsRequired') ?? marks.named(mark, 'isRequired')
+      // Headers have to come, unless that is said: `[FromHeader("X-Lang", IsRequired = false)]`, `[FromHeader("X-Lang", false)]`
+      const [, second] = mark.args.filter((one) => !one.name)
+      const said = marks.named(mark, 'IsRequired') ?? (second && tracer.evaluate(second.value, marks.scope))
       const isNeeded = said ? isTrue(said) : mark.name === 'FromHeader'
       return [[field.name.toLowerCase(), { place: mark.name, isNeeded, ...(called && { called }) }]]
     }),
@@ -337,6 +342,19 @@ const part =
     return { is: 'input', input }
   }
 
+/** `Send.CreatedAtAsync<GetCar>(new { car.Id }, car)`: what the new address holds stands before the answer. */
+const replyCreated: Native = (call) => {
+  const { args } = call
+  const at = oneOf(args[0]).is === 'text' ? 2 : 1
+  return reply('201', true)({ ...call, args: args.slice(at) })
+}
+
+const versionOf: Native = (call) => {
+  const version = textOf(call.args[0])
+  if (version && version !== '0') current(call).version = version
+  return unknown
+}
+
 const open: Native = (call) => {
   current(call).isOpen = true
   return unknown
@@ -355,7 +373,7 @@ const configure: Native = (call) => {
 
 const sends: Record<string, Native> = {
   ...each('Ok', reply('200', true)),
-  CreatedAt: reply('201', true),
+  CreatedAt: replyCreated,
   NoContent: reply('204'),
   NotFound: reply('404'),
   Unauthorized: reply('401'),
@@ -394,11 +412,7 @@ export const fastendpoints: Framework = {
       current(call).paths.push(...call.args.map(pathIn))
       return unknown
     },
-    Version: (call) => {
-      const version = textOf(call.args[0])
-      if (version && version !== '0') current(call).version = version
-      return unknown
-    },
+    Version: versionOf,
     RoutePrefixOverride: (call) => {
       current(call).start = pathIn(call.args[0])
       return unknown
@@ -408,6 +422,9 @@ export const fastendpoints: Framework = {
     Configure: (call) => {
       const said = current(call)
       said.prefix = joinPaths(said.prefix, pathIn(call.args[0]))
+      // `Configure("cars", endpoint => endpoint.AllowAnonymous())`
+      const [, all] = call.args
+      if (all) call.tracer.call(all, [outside(definition)], call.module)
       return unknown
     },
     AllowAnonymous: open,
@@ -465,14 +482,19 @@ export const fastendpoints: Framework = {
       if (change?.is === 'function') configOf(tracer).all = change
       return unknown
     },
-    ...each('EndpointDefinition.AllowAnonymous', open),
-    ...each('EndpointDefinition.Roles EndpointDefinition.Policies EndpointDefinition.Permissions', asks),
+    [`${definition}.AllowAnonymous`]: open,
+    [`${definition}.EndpointVersion`]: versionOf,
+    ...methodsOf([definition], each('Roles Policies Permissions', asks)),
     'fastendpoints.Config.Endpoints.RoutePrefix=': ({ tracer, args }) => {
       configOf(tracer).prefix = pathIn(args[0])
       return unknown
     },
     'fastendpoints.Config.Versioning.Prefix=': ({ tracer, args }) => {
       configOf(tracer).version = pathIn(args[0])
+      return unknown
+    },
+    'fastendpoints.Config.Versioning.DefaultVersion=': ({ tracer, args }) => {
+      configOf(tracer).usualVersion = textOf(args[0])
       return unknown
     },
     'fastendpoints.Config.Versioning.PrependToRoute=': ({ tracer, args }) => {

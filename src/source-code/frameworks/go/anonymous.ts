@@ -175,6 +175,8 @@ function ofType(way: Way, made: Thing, type: Type, scope: Scope): Thing {
   if (way.isRequest(whole)) return asOwnContext(way, whole, type, scope) ?? made
   if (type.name === 'request.HeaderExtractor') return extractor(way, [...whole.members.values()])
   const meaning = way.tracer.meanings.of(typedIn(scope, type))
+  // `var body T`, where that is `struct { Name string }`
+  if (meaning.is === 'form') return ofType(way, made, meaning.type, scope)
   // `type tokenFinder []string` may have methods, too.
   const own = meaning.is === 'defined' ? meaning : way.tracer.meanings.find(scope.module, type.name)
   if (own?.is !== 'defined' && own?.is !== 'type') return made
@@ -296,6 +298,7 @@ const compiles = /^regexp\.(?:Must)?Compile(?:POSIX)?\(\)$/
 const ofTexts = /^(?:strings|bytes|path|filepath|url|base64\.\w+|hex)\./
 const asksText = /\.(?:Has(?:Prefix|Suffix)|Contains\w*|EqualFold|Equal)$/
 const converts = /^(?:strconv\.(?:Atoi|Parse\w+)|time\.Parse\w*)$/
+const checksOne = /(?:^|\.)Var(?:Ctx)?$/
 const parsesToken = /\bjwt\.(?:Parse|Verify|Validate|Decode)\w*$/
 /** Functions that compare a credential with the right one. */
 const comparesKeys = /^(?:subtle\.ConstantTimeCompare|hmac\.Equal|bytes\.Equal)$/
@@ -307,6 +310,9 @@ const asksStore = /^(?:Count|List|All|Find|Select|Query|Delete|Create|Update|Ins
 /** `web.BindAndValidate(c, &order)` */
 const readsInput = /^(?:Should|Must)?(?:Bind|Decode|Parse|Read|Unmarshal)/
 const decodes = /(?:Decode|Unmarshal|BodyParser|Bind(?:JSON)?)$/
+/** These tell which route was found, or write what others answer. */
+const tellsRoute = /^(?:mux\.(?:CurrentRoute|Vars)|chi\.(?:RouteContext|URLParam\w*))$/
+const wrapsWriter = /^(?:\w+\.)?NewWrapResponseWriter$/
 const toNext = /^(?:[\w-]+\.)?Handler(?:Func)?(?:\.ServeHTTP)?$/
 
 /** `viper.GetBool("auth.disabled")`, `os.Getenv("SHOP_DISABLE_AUTH")`: nobody leaves that on. */
@@ -368,9 +374,13 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
   if (converts.test(path) && args.some(isMissing)) return listOf(missing, lost)
   // An empty address is no error, but it has no scheme and no host.
   if (way.incomplete && path === 'url.Parse' && isMissing(first)) return listOf(missing, plain(null))
+  // `validate.Var(order.Name, "required,email")`
+  if (way.incomplete && checksOne.test(path) && isMissing(first))
+    return /omitempty|omitnil/.test(textIn(second) ?? 'omitempty') ? plain(null) : lost
   // Nor is it a token: `jwt.ParseSigned(c.PostForm("page_token"), keys)`
   if (way.incomplete && parsesToken.test(path) && args.some(isMissing)) return listOf(missing, lost)
-  if (writesStreams.test(path)) return unknown
+  if (writesStreams.test(path) || tellsRoute.test(path)) return unknown
+  if (wrapsWriter.test(path)) return first
   if (comparesKeys.test(path)) return args.some(isMissing) ? decided(false) : undefined
   const isWritten =
     args.includes(kept.writer) || args.some((one) => way.isRequest(one) && one !== kept.request)

@@ -207,7 +207,8 @@ function noteUnsaid(contract: Contract, isShown: boolean, first: number): void {
   contract.path.isWhole = !contract.path.isPassedOn && !contract.isTakenApart
   if (contract.isHandedOn || isShown) return
   // A handler that has written nothing answers all the same.
-  const isOfOne = !contract.asksMethod && !contract.isAnswered
+  const isMeant = !contract.asksMethod || contract.methodsNamed.has(contract.method)
+  const isOfOne = isMeant && !contract.isAnswered
   if (isOfOne && !contract.replies.slice(first).some(({ status }) => /^(?:[123]|default)/.test(status)))
     contract.reply({ status: '200' })
 }

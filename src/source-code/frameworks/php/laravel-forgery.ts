@@ -50,7 +50,7 @@ export function noteForgery(
   const isSafe = /^(?:GET|HEAD|OPTIONS)$/.test(contract.method)
   const isListed = standing.some((one) => one.path.endsWith('StartSession'))
   const isChecked = standing.some((one) => checks.test(one.path)) || (isOfPages && !isListed)
-  if (isSafe || !isChecked || without.some((one) => checks.test(one))) return
+  if (isSafe || !isChecked || without.some((one) => one === 'web' || checks.test(one))) return
   if ([...spared(tracer)].some((one) => fits(path, one))) return
   const token = contract.header.get('X-CSRF-TOKEN')
   token.schema = texts

@@ -83,8 +83,12 @@ export const signInCalls: Record<string, Native> = {
     showRegistrationForm: () => page,
     register: (call) => {
       const { contract } = call.tracer
-      const validator = own(call, 'validator', [{ is: 'input', input: contract.bodyAs('application/json') }])
+      const input = contract.bodyAs('application/json')
+      const validator = own(call, 'validator', [{ is: 'input', input }])
       if (!validator) contract.gaps.add('body-unknown')
+      // `if (isset($data['newsletter'])) …`, which no rule speaks of
+      input.takesMore = true
+      own(call, 'create', [{ is: 'input', input }])
       return action({ ends: ['registered'], usual: () => done('201') })(call)
     },
   }),

@@ -12,11 +12,11 @@ import { answerWith } from '../answered-value'
 import { noteDocumented } from '../documented-answers'
 import { followHandlers } from '../follow-handlers'
 import { sourceOf } from '../handler-code'
-import { methodNamed } from '../marks'
+import { allMethods, methodNamed } from '../marks'
 import { replyToErrors } from '../replies'
 import type { Reading } from '../routes'
 import { noteAround } from './anonymous'
-import { attribute, basesOf, foundBy, typeOf, type View, viewAt } from './django-classes'
+import { attribute, basesOf, foundBy, thingOf, typeOf, type View, viewAt } from './django-classes'
 import { ownKey } from './django-data'
 import { isFiltering, noteFilters } from './django-filters'
 import { answerAsUsual } from './django-page-views'
@@ -37,11 +37,26 @@ export const actionNow = new Noted<string>()
 export function readOwn(reading: Reading, view: View, method: Located<'function'>): void {
   readPermissions(reading, method.code, view)
   const left = followView(reading, view)
+  const { contract } = reading
+  if (
+    /^(?:POST|PUT|PATCH)$/.test(contract.method) &&
+    contract.bodyTypes.size === 0 &&
+    readsFirst(reading, view)
+  )
+    contract.gaps.add('body-unknown')
   if (left === undefined) return
   const action = Object.hasOwn(actionMethods, left) ? left : actionOf(reading, view)
   if (action) actAsUsual(reading, view, action)
   else answerAsUsual(reading, view)
 }
+
+/** `def dispatch(self, request): self.input = json.loads(request.body)`, from which its methods take what they need */
+const readsFirst = ({ tracer }: Reading, view: View): boolean =>
+  allMethods(tracer, view).some(
+    (method) =>
+      /^(?:setup|dispatch|initial)$/.test(method.code.name) &&
+      /\brequest\.(?:body|data|POST)\b/.test(sourceOf(tracer, method)),
+  )
 
 /** `def get(self, request): return super().get(request)` of a `ListAPIView` lists things. */
 const actionOf = ({ tracer, contract }: Reading, view: View): string | undefined =>
@@ -207,6 +222,10 @@ function followAround(reading: Reading, view: Located<'function'>, args: Value[]
     if (isPassedOn && size === 0) contract.gaps.add('body-schema-unknown')
     return
   }
+  // `@checked(OrderSerializer)` says what this very view takes.
+  const { properties } = schemasOf(tracer).resolved(body.schema ?? {})
+  if (contract.method !== 'GET' && body.schema !== schema && Object.keys(recordOf(properties)).length > 0)
+    return
   bodyTypes.clear()
   for (const one of types) bodyTypes.add(one)
   Object.assign(body, { schema, isPassedOn })
@@ -250,7 +269,9 @@ export function followView(reading: Reading, view?: View): string | undefined {
     else answer(value)
   })
   replyToErrors(reading)
-  if (handler.is === 'function' && !view) followAround(reading, handler, args())
+  // Around a method, the view itself comes first.
+  const owner = view && handler.is === 'function' ? [handler.self ?? thingOf(view)] : []
+  if (handler.is === 'function') followAround(reading, handler, [...owner, ...args()])
   joinForm(reading)
   if (view) noteUsedFilters(reading, view)
   if (handler.is === 'function') fillFromDocumentation(reading, handler)

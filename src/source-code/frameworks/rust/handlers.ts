@@ -417,7 +417,7 @@ export function readHandler(
       ? given.typed
       : promised(given, module)
   const plain = returns && sentPlainly(tracer, returns)
-  noteReplies(tracer, value, returns && answered(tracer, returns), plain)
+  noteReplies(tracer, value, returns && answered(tracer, returns), plain, module)
   if (contract.replies.length === 0 && returns) {
     const good = whenGood(tracer, returns)
     const name = good.is === 'foreign' ? lastOf(good.name) : ''
@@ -539,11 +539,13 @@ function noteReplies(
   value: Value,
   typed: Typed | undefined,
   plain: Partial<ReplyOfContract> | undefined,
+  module: Module,
 ): void {
   const { contract } = tracer
-  const isRead = (part: Value) => isHeaders(oneOf(part)) || replyFrom(tracer, oneOf(part)) !== undefined
+  const isRead = (part: Value) =>
+    isHeaders(oneOf(part)) || replyFrom(tracer, oneOf(part), module) !== undefined
   for (const one of allOf(value)) {
-    const made = replyFrom(tracer, one)
+    const made = replyFrom(tracer, one, module)
     if (!made) continue
     const status = made.status ?? '200'
     const isGood = status.startsWith('2')
@@ -573,15 +575,27 @@ const isUntold = (tracer: Tracing, one: Value): boolean =>
     (one.is === 'outside' && !/\bErr\b|error/i.test(one.path))) &&
   !replyFrom(tracer, one)
 
+/** `Page(TownsPage { … })`, where the program says itself how a `Page` is sent */
+function ownReply(tracer: Tracing, one: Value, module: Module): Reply | undefined {
+  const name = one.is === 'outside' && one.args?.length === 1 ? /(\w+)\(\)$/.exec(one.path)?.[1] : undefined
+  const found = name && tracer.meanings.find(module, name)
+  const code = found && found.is === 'type' ? found.module.methods.get(`${name}.into_response`) : undefined
+  if (!code || !found || found.is !== 'type') return undefined
+  const sent = tracer.call({ is: 'function', code, scope: found.module.scope, self: one }, [], module)
+  return allOf(sent)
+    .map((part) => replyFrom(tracer, part))
+    .find((part) => part?.value)
+}
+
 /** `(StatusCode::CREATED, Json(user))`, a status alone, a text. */
-function replyFrom(tracer: Tracing, value: Value): Reply | undefined {
-  const made = replyIn(value) ?? pageIn(tracer, value)
+function replyFrom(tracer: Tracing, value: Value, module?: Module): Reply | undefined {
+  const made = replyIn(value) ?? pageIn(tracer, value) ?? (module && ownReply(tracer, value, module))
   if (made) return made
   if (value.is === 'list') {
     const parts = value.items
       .flatMap((one) => allOf(one).slice(0, 1))
       .filter((one) => !isHeaders(one))
-      .map((one) => replyFrom(tracer, one))
+      .map((one) => replyFrom(tracer, one, module))
     const status =
       parts.find((one) => one?.status && !one.value)?.status ?? parts.find((one) => one?.status)?.status
     const body = parts.find((one) => one?.value)
@@ -753,7 +767,10 @@ export const rustReplies: Knowledge = {
     ...each('any.try_from_uri actix_web.web.Query.from_query', readQuery),
     Err: error,
     ...each('any.ok_or any.ok_or_else any.map_err', orError),
-    'any.into_response': ({ self }) => self,
+    'any.into_response': ({ tracer, self, module }) => {
+      const own = self && ownReply(tracer, self, module)
+      return own ? replyOf(own) : self
+    },
     // `StatusCode::NOT_FOUND.as_u16()`
     'any.as_u16': ({ self }) => {
       const status = statusOf(self)

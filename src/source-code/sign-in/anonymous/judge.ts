@@ -1,7 +1,7 @@
 import { isKeyHeader } from '../../frameworks/ways-to-sign-in'
 import type { Guard } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
-import { bySettings, isForEverybody, isOfPermission } from './settings'
+import { bySettings, isForEverybody, isOfPermission, parted } from './settings'
 import { signInsOf } from './sign-ins'
 import type { Language } from './way'
 import type { Outcome, Outcomes } from './ways'
@@ -90,7 +90,7 @@ export function judgeMiddleware(tracer: Tracing, language: Language, ways: Outco
   // Without a look at who sends a request, it refuses others, such as those from elsewhere.
   const mayAsk =
     (passed.length === 0 && kept.length < ways.length) ||
-    kept.some((one) => one.status === '401' && !isForEverybody(one, passed)) ||
+    kept.some((one) => one.status === '401' && !one.way.isSigningIn && !isForEverybody(one, passed)) ||
     isDecidedByMissing(missed, passed) ||
     passed.some(({ way }) => way.isUnsure)
   if (!mayAsk) return { does: 'passes', ...by }
@@ -192,10 +192,4 @@ const isKept = ({ status, isReached, way }: Outcome): boolean =>
 export function isUntold(ways: Outcomes): boolean {
   const answered = ways.filter(({ how, isReached }) => how === 'answered' && isReached)
   return answered.length > 0 && (ways.some(isKept) || answered.some(({ way }) => way.isUnsure))
-}
-
-/** The number of decisions that two execution paths share. */
-function parted(one: readonly boolean[], other: readonly boolean[]): number {
-  const at = one.findIndex((decision, index) => decision !== other[index])
-  return at < 0 ? one.length : at
 }

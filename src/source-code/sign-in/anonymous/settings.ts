@@ -13,7 +13,11 @@ export function bySettings(
   refused: Outcomes,
   fine: Outcomes,
 ): Pick<Guard, 'does' | 'isLeftToSettings'> | undefined {
-  const kept = refused.filter(({ way }) => way.isForWho && way.looked.length > way.lookedBefore)
+  const kept = refused.filter(
+    ({ way }) =>
+      way.looked.length > way.lookedBefore &&
+      (way.isForWho || fine.every((one) => parted(way.taken, one.way.taken) < (way.missedAfter ?? 0))),
+  )
   const apart = fine.map(({ way }) => testsApart(way, kept))
   const areAll = (words: RegExp) =>
     apart.every((tests) =>
@@ -89,3 +93,9 @@ const testsApart = (
     const says = wordsOf(place)
     return [{ says, isOfRoute: ofRoute[at] === true || ofRoutes.test(says) }]
   })
+
+/** The number of decisions that two execution paths share. */
+export function parted(one: readonly boolean[], other: readonly boolean[]): number {
+  const at = one.findIndex((decision, index) => decision !== other[index])
+  return at < 0 ? one.length : at
+}
