@@ -45,11 +45,13 @@ const functions: Record<LanguageId, RegExp> = {
   python: /^[ \t]*(?:async )?def (\w+)/gm,
   go: /^func (?:\([^)\n]*\) )?(\w+)/gm,
   rust: /^[ \t]*(?:[\w()]+ ){0,4}fn (\w+)/gm,
-  php: /^[ \t]*(?:[a-z]+ ){0,4}function &?(\w+)/gm,
+  php: /^[ \t]*(?!use )(?:[a-z]+ ){0,4}function &?(\w+)/gm,
 }
 
 /** What runs in browsers often has functions of the same names, which ask the server. */
 const forPages = /(?:^|\/)(?:client|docs|front-?end|public|static|themes|ui|web-?app)\//i
+
+const generated = /code generated|auto-?generated|@generated|do not edit/i
 
 const plain = (text: string) => text.replace(/[^a-z0-9]/gi, '').toLowerCase()
 
@@ -59,6 +61,7 @@ export class Definitions {
   readonly #functions: Index = new Map()
 
   readonly #members: Index = new Map()
+  readonly #generated = new Map<string, boolean>()
 
   constructor(private readonly program: Program) {}
 
@@ -82,15 +85,22 @@ export class Definitions {
       language !== 'rust' ||
       !/^[A-Z]/.test(owner) ||
       new RegExp(`impl\\b.*\\b${owner}\\b`).test(this.#textOf(path))
-    const all = find(this.#functions, functions[language]).filter(isOfOwner)
+    const known = find(this.#functions, functions[language]).filter(isOfOwner)
+    // A client and a server that tools made know nothing of what is answered.
+    const written = known.filter((one) => !this.isGenerated(one.path))
+    const all = written.length > 0 ? written : known
     const within = language === 'javascript' ? find(this.#members, members) : []
     const [kind = ''] = /[A-Z]?[a-z]{3,}\d*$/.exec(owners[0] ?? '') ?? []
     for (const word of new Set([...owners, kind].map(plain))) {
-      const own = word ? [...all, ...within].filter(({ path }) => plain(path).includes(word)) : []
+      const own = word.length > 3 ? [...all, ...within].filter(({ path }) => plain(path).includes(word)) : []
       if (own.length > 0 && own.length <= mostMeant) return own
     }
     // Things of packages have methods as `get` and `filter`, too.
     return all.length <= mostMeant && /.[A-Z_]/.test(name) ? all : []
+  }
+
+  isGenerated(path: string): boolean {
+    return onceIn(this.#generated, path, () => generated.test(this.program.excerpt(path, 1, 12)))
   }
 
   #textOf(path: string): string {

@@ -65,7 +65,9 @@ export class Excerpts {
     }
     // Of comments, only what tools read says something surely: `@var int`.
     const isSaid = (line: string | undefined) =>
-      line !== undefined && (!isComment.test(line) || /@(?!return|param|throws|see|inherit)/i.test(line))
+      line !== undefined &&
+      !isForPeople.test(line) &&
+      (!isComment.test(line) || /@(?!return|param|throws|see|inherit)/i.test(line))
     // The methods may still be shown, each by itself.
     return {
       ...whole,
@@ -87,11 +89,13 @@ export class Excerpts {
   /** A function with its marks. */
   callable(module: Module, code: FunctionCode): Part {
     return onceIn(this.#cut, code, () => {
-      const start = module.language === 'javascript' ? this.#beginning(module, code.line) : firstLine(code)
+      const [holder] = holding(code, module)
+      // Frameworks may have given it marks that stand elsewhere.
+      const own = holder?.code.methods.find(({ line }) => line === code.line) ?? code
+      const start = module.language === 'javascript' ? this.#beginning(module, code.line) : firstLine(own)
       const first = this.#told(module, start) ?? start
-      const holder = holding(code, module)[0]
       return {
-        ...this.#lines(module, Math.min(first, firstLine(code)), code.lastLine),
+        ...this.#lines(module, Math.min(first, firstLine(own)), code.lastLine),
         is: 'function',
         name: code.name,
         ...(holder && { within: holder.code.name }),
@@ -162,6 +166,8 @@ const firstLine = ({ line, marks }: FunctionCode | TypeCode) =>
 
 /** A comment, or nothing. */
 const isAside = /^\s*(?:$|\/\/|\/?\*|#(?!\[))/
+/** `description: 'The price',` in a mark of a field, `help_text="The price",` */
+const isForPeople = /^\s*(?:description:|help_text=|verbose_name=)\s*(?:_\()?(["'`]).*\1\)?,?\s*$/
 const isComment = /^\s*(?:\/\/|\/?\*|#(?!\[)|$)/
 
 const mostLines = 300

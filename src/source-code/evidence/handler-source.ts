@@ -34,6 +34,10 @@ const isOfRequest = /(?:request|command|input|params|query)$/i
 const isBehind =
   /(?:^|[/_.-])(?:auth\w*|identity\w*|jwt\w*|json_?web_?token|secrets?|log(?:s|ger|ging)?|tracing|telemetry|metrics|migrations)(?=[/_.-]|$)/i
 
+/** Many things have functions of these names: `router.get(`, `cache.get(` */
+const isUsual =
+  /^(?:add|all|call|create|delete|find|get|init|load|new|patch|post|put|run|save|set|update|use)$/
+
 const readsRequest = /req(?:uest)?\b|\bheaders?\b|\bcookies?\b|\b(?:ctx|context)\b|getparameter/i
 /** What a service or a database has at hand says nothing of an answer; what a controller takes may. */
 const isHolder = ({ is, name = '', isAround }: Part) => is === 'type' && isActing.test(name) && !isAround
@@ -79,12 +83,17 @@ class HandlerSources {
     { route, guards }: Pick<FoundRoute, 'route' | 'guards'>,
     helpers: Contract['helpers'],
     room: number,
-    open: OpenParts,
+    known: OpenParts,
   ): string {
+    // Where only the sign-in is open, the rest is looked at as well.
+    const isWide = !known.isAsked && !known.isAnswered
+    const open = isWide ? { ...known, isAsked: true, isAnswered: true } : known
     const functions = this.#byName(helpers)
     const isForIt = isBehind.test(route.module.path)
+    const isMade = ({ module: { path }, is }: Part) =>
+      is !== 'type' && path !== route.module.path && this.#named.definitions.isGenerated(path)
     const detour = (part: Part) =>
-      !isForIt && isBehind.test(part.module.path) ? farthest - 1 : detourTo(part, open)
+      (!isForIt && isBehind.test(part.module.path)) || isMade(part) ? farthest - 1 : detourTo(part, open)
     const last = this.#wrapper(route)
     const shown = new ShownParts(room, (part, most) => this.#distances.nearest(part, open, most), last)
     const waiting = new Map<string, { part: Part; distance: number }>()
@@ -103,7 +112,7 @@ class HandlerSources {
         const unnamed = [...this.#mapped.of(one), ...this.#named.implementing(one)]
         for (const next of unnamed) wait(next, distance + 1)
         for (const [word, far] of this.#distances.of(one, open, distance)) {
-          const meant = this.#meantBy(word, one, functions)
+          const meant = this.#meantBy(word, one, functions).filter((next) => !isMade(next))
           for (const next of meant) wait(next, far + lengthOf(next) + detour(next))
           if (meant.length > 0) continue
           for (const next of this.#guessed(word, one)) wait(next, far + guess + lengthOf(next) + detour(next))
@@ -115,17 +124,9 @@ class HandlerSources {
     // `self.get_serializer()` is made of what the class says.
     for (const part of this.#around(route)) wait(part, /\bserializer_class\b/.test(part.text) ? 0.5 : 2)
     follow()
-    // What is called without being named: what a framework finds by itself, and middleware, which may read a request.
-    let unnamed = mostUnnamed
-    for (const part of [...functions.values()]
-      .flat()
-      .toSorted((one, other) => lengthOf(one) - lengthOf(other))) {
-      const isOther =
-        isPiece.test(part.text) || named.has(placeOf(part)) || (!open.isAsked && /\bnext\b/.test(part.text))
-      if (isOther || !readsRequest.test(part.text)) continue
-      unnamed -= part.text.length
-      if (unnamed > 0) wait(part, 2 + lengthOf(part) + detour(part))
-    }
+    const isNamed = (part: Part) => named.has(placeOf(part))
+    for (const part of unnamedOf([...functions.values()].flat(), isNamed, open))
+      wait(part, 2 + lengthOf(part) + detour(part))
     follow()
     if (last) shown.add(last)
     const rules = this.#rules.near(route.module)
@@ -194,13 +195,19 @@ class HandlerSources {
     const handler = codeOf(route)
     const added = this.#exportedAs(route) ?? this.#excerpts.statement(module, route.line)
     if (this.#exportedAs(route)) return [added]
-    if (!handler) return [...this.#named.views(module, added.text), added]
+    if (!handler) return [...this.#named.views(module, added.text), ...this.#marked(route), added]
     // What marks a method says as much as what is in it.
     if (isWithin(handler, added) && handler.code.marks.length === 0) return [added]
-    const written = this.#written(handler)
-    return isWithin(handler, added)
-      ? [this.#partOf(handler), ...written]
-      : [this.#partOf(handler), added, ...written]
+    const own = this.#partOf(handler)
+    const written = this.#named.implementing(own)
+    return isWithin(handler, added) ? [own, ...written] : [own, added, ...written]
+  }
+
+  /** `#[ApiResource] class Order`: what answers is made of that. */
+  #marked({ module, line }: Route): Part[] {
+    const isMarked = ({ code }: Located<'type'>) =>
+      code.marks.some((mark) => mark.line <= line) && line <= code.line
+    return [...module.types.values()].filter(isMarked).map((type) => this.#excerpts.type(type))
   }
 
   /** `export const GET = wrapped(async (request) => …)` */
@@ -234,19 +241,6 @@ class HandlerSources {
     return this.#excerpts.callable(module, code)
   }
 
-  /** The methods that do what an interface only declares. */
-  #written({ code, scope: { module } }: Located<'function'>): Part[] {
-    const declaring = holding(code, module).find((type) => type.code.sort === 'interface')
-    if (!declaring) return []
-    return this.#named
-      .building(module.language, declaring.code.name)
-      .flatMap((type) =>
-        type.code.methods
-          .filter(({ name }) => name === code.name)
-          .map((method) => this.#excerpts.callable(type.module, method)),
-      )
-  }
-
   #meantBy(word: string, part: Part, functions: ReadonlyMap<string, Part[]>): readonly Part[] {
     const { module, is, name, isOutline, within } = part
     // Others of its own name take something else.
@@ -255,8 +249,11 @@ class HandlerSources {
         ? []
         : this.#named.find(module, word, within ?? (is === 'type' ? name : undefined))
     if (isOutline) return meant.filter((one) => one.module !== module || one.is !== 'function')
-    const called = (functions.get(/[\w$]*(?=\(?$)/.exec(word)![0]) ?? []).filter(
-      (one) => one.module !== module || one.lastLine !== part.lastLine,
+    const [said = '', owner = ''] = word.match(/[\w$]+/g)!.toReversed()
+    const called = (functions.get(said) ?? []).filter(
+      (one) =>
+        (one.module !== module || one.lastLine !== part.lastLine) &&
+        (!owner || !isUsual.test(said) || isOf(owner, one)),
     )
     return [...meant, ...called]
   }
@@ -277,9 +274,32 @@ function nearestOf<Waiting extends { distance: number }>(
   return nearest!
 }
 
+/** What is called without being named: what a framework finds by itself, and middleware, which may read a request. */
+function unnamedOf(
+  called: readonly Part[],
+  isNamed: (part: Part) => boolean,
+  { isAsked }: OpenParts,
+): readonly Part[] {
+  let left = mostUnnamed
+  return called
+    .toSorted((one, other) => one.text.length - other.text.length)
+    .filter((part) => {
+      const { text } = part
+      if (isPiece.test(text) || isNamed(part) || !readsRequest.test(text)) return false
+      if (!isAsked && /\bnext\b/.test(text)) return false
+      left -= text.length
+      return left > 0
+    })
+}
+
 const placeOf = ({ module, line, lastLine }: Part) => `${module.path} ${line} ${lastLine}`
 
 const lengthOf = ({ text, is }: Part) => Math.min(longest, text.length / step[is])
+
+const plain = (text: string) => text.replace(/[^a-z\d]/gi, '').toLowerCase()
+/** `orderCache.get(` is rather in an `OrderCache`, or in `order-cache.ts`. */
+const isOf = (owner: string, { within = '', module }: Part) =>
+  /^(?:self|this|cls|static|super|c|s|r|h)$/.test(owner) || plain(within + module.path).includes(plain(owner))
 
 /** The type says more than `getName() { return this.name; }`. */
 const isAccessor = ({ name = '', text }: Part) => text.length < 250 && /^(?:[gs]et|is|has)[A-Z_]/.test(name)

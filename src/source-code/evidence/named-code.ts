@@ -1,5 +1,6 @@
 import type { FunctionCode, Type } from '../code'
 import type { LanguageId } from '../languages/languages'
+import { goFolder } from '../program/links/go'
 import { onceIn } from '../program/names'
 import type { Tracing } from '../program/natives'
 import { typeAround } from '../program/program'
@@ -18,7 +19,7 @@ const isWriting =
   /^(?:to_?(?:array|json|dict|representation|response)|as_dict|json_?serialize|(?:un)?marshal_?\w*|rules|casts|transform|build_?form|validate)$/i
 
 const isFiltering =
-  /^(?:on_?(?:authori[sz]|action_?execut|resource_?execut)|pre_?handle|can_?activate|do_?filter|process_?(?:request|view)|authenticate$|__call__$|invoke(?:_?async)?$)/i
+  /^(?:on_?(?:authori[sz]|action_?execut|resource_?execut)|pre_?handle|can_?activate|do_?filter|process_?(?:request|view)|authenticate$|__call__$|invoke(?:_?async)?$|use$)/i
 
 /** Finds the types, values and functions that names in the text of a file stand for. */
 export class NamedCode {
@@ -144,16 +145,24 @@ export class NamedCode {
     const found = meanings.find(module, name)
     if (found?.is === 'type' && !(module.language === 'csharp' && this.#isInner(found, module, name)))
       return found
-    // What another language imports and the project doesn't have is a package's own.
-    const isForeign =
-      module.language !== 'javascript' && module.code.imports.some((one) => one.local === name)
-    if (isForeign) return undefined
+    if (this.#isForeign(module, name)) return undefined
     const last = name.slice(name.lastIndexOf('.') + 1)
     const [only, ...others] = found || last === name ? [] : program.defining(module.language, last)
     if (only && others.length === 0) return only.types.get(last)
     const [place] = this.definitions.type(last, module)
     const type = place && program.module(place.path)?.types.get(last)
     return type && this.#isInner(type, module, name) ? undefined : type
+  }
+
+  /** What is imported and not found is a package's own, but for scripts, whose packages may lie in the same folder. */
+  #isForeign({ language, code }: Module, name: string): boolean {
+    if (language === 'javascript') return false
+    const [first] = name.split('.')
+    return code.imports.some(({ local, from }) =>
+      language === 'go'
+        ? local === first && goFolder(this.tracer.program, from) === undefined
+        : local === name,
+    )
   }
 
   /** `Data` inside of a class is known to that only, elsewhere it needs its name before it. */

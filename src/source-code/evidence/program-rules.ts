@@ -14,7 +14,7 @@ import { statementLength } from './excerpts'
  * `mapper.setSerializationInclusion(NON_NULL)`, `pydantic==1.10`
  */
 const writing =
-  /(?:property[-_]?naming|naming[-_]?(?:strateg|polic))\w*(?:\.\w+)?[ "']*[:=(]|inclusion\b|\bset_?mix_?ins?\(|add_?mix_?in\(|mix_?ins?\w*\.put\(|ignore_?condition|null_?value_?handling|\bconverters\.add\(|contract_?resolver|write[-_]dates|\bwithout_?wrapping\(|rotate_refresh|^\s*["']?pydantic\b|\bparse_?int8\b|settypeparser\(|big_?number_?strings|date_?strings\b|decimal_?numbers\b|\btype_?cast\b/gim
+  /(?:property[-_]?naming|naming[-_]?(?:strateg|polic))\w*(?:\.\w+)?[ "']*[:=(]|(?:serialization|property)[-_]?inclusion\b|\bset_?mix_?ins?\(|add_?mix_?in\(|mix_?ins?\w*\.put\(|ignore_?condition|null_?value_?handling|\bconverters\.add\(|contract_?resolver|write[-_]dates|\bwithout_?wrapping\(|rotate_refresh|^\s*["']?pydantic(?:\[[\w,]*\])?["']?\s*[=<>~!^(]|\bparse_?int8\b|settypeparser\(|big_?number_?strings|date_?strings\b|decimal_?numbers\b|\btype_?cast\b/gim
 /** What names columns says nothing of answers, nor does what holds for a single class. */
 const isOther =
   /hibernate|doctrine|schema\.Naming|\borm\b|physical|implicit|@Json|^\s*(?:\/\/|\*|#)|^import\b|^using\b/i
@@ -25,7 +25,7 @@ const longestLine = 200
 
 /** Where a program says for many operations at once who may call them. */
 const guarding =
-  /\bHttpSecurity\b|\bInterceptorRegistry\b|\bShiroFilter\w*|^\s*access_(?:control|decision_manager):|\b(?:AddAuthentication|AddJwt\w*|AddAuthorization|AddFallbackPolicy|FallbackPolicy|UseAuthentication|UseAuthorization)\b|\bDEFAULT_(?:PERMISSION|AUTHENTICATION)_CLASSES\b|^MIDDLEWARE\b|^\[(?:main|urls)\]|\bwithMiddleware\(|\$middlewareGroups\b/
+  /\bHttpSecurity\b|\bInterceptorRegistry\b|\bShiroFilter\w*|^\s*access_(?:control|decision_manager):|\b(?:AddAuthentication|AddJwt\w*|AddAuthorization|AddFallbackPolicy|FallbackPolicy|UseAuthentication|UseAuthorization)\b|\bDEFAULT_(?:PERMISSION|AUTHENTICATION)_CLASSES\b|^MIDDLEWARE\b|^\[(?:main|urls)\]|\bwithMiddleware\(|\bMiddlewareConsumer\b|\bAPP_GUARD\b|\buseGlobal\w+\(|\$middlewareGroups\b/
 /** Most files don't need to be read line by line. */
 const mayGuard = new RegExp(guarding.source, 'm')
 /** `web.ignoring().requestMatchers("/health")` */
@@ -36,7 +36,8 @@ const mostFiles = 3
 const longestFile = 2200
 const saysNothing = /^\s*(?:$|\/\/|\/?\*|#(?!\[)|import\b|using\b|use\b|package\b)/
 
-const mounts = /(?:\.|->|::)(?:use|group|with|middleware|layer|wrap|scope|nest|merge|add_?middleware)\w*\(/i
+const mounts =
+  /(?<!\bcontext)(?:\.|->|::)(?:use(?!r(?:s|name|id|_|\())|group|with|middleware|layer|wrap|scope|nest|merge|add_?middleware)\w*\(/i
 const mostMounts = 20
 const mostOfMount = 12
 
@@ -114,10 +115,16 @@ export class ProgramRules {
   }
 }
 
+/** Those that stand above a file, such as where the program begins, and those that are as near as there are. */
 function nearest(files: readonly File[], to: string): readonly File[] {
-  const shared = files.map(({ path }) => sharedFolders(path, to))
-  const most = Math.max(...shared)
-  return files.filter((_, at) => shared[at] === most)
+  const shared = new Map(files.map((file) => [file, sharedFolders(file.path, to)]))
+  const most = Math.max(...shared.values())
+  return files
+    .filter((file) => {
+      const count = shared.get(file)!
+      return count === most || (count > 0 && count === file.path.split('/').length - 1)
+    })
+    .toSorted((one, other) => shared.get(other)! - shared.get(one)!)
 }
 
 function linesIn({ path, text }: File, language: LanguageId): File[] {
@@ -125,7 +132,9 @@ function linesIn({ path, text }: File, language: LanguageId): File[] {
     const end = text.indexOf('\n', index + 1)
     return text.slice(text.lastIndexOf('\n', index) + 1, end < 0 ? undefined : end)
   })
-  const isOfOther = (line: string) => language !== 'python' && /pydantic/i.test(line)
+  const isOfOther = (line: string) =>
+    (language !== 'python' && /pydantic/i.test(line)) ||
+    (language !== 'javascript' && /type_?cast/i.test(line))
   const lines = [...new Set(found)].filter(
     (line) => line.length <= longestLine && !isOther.test(line) && !isOfOther(line),
   )

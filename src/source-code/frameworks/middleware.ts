@@ -53,7 +53,7 @@ export function followMiddleware(
     tracer.limited(steps, () => tracer.call(one, args(), route.module))
     // What it does for long is nothing that the handler answers.
     contract.isCut = isCut
-    if (below !== undefined) setRenewedAside(contract.query)
+    if (below !== undefined) for (const input of [contract.query, contract.body]) setRenewedAside(input)
   } else if (one.is === 'function') {
     tracer.limited(steps, () => tracer.call(one, args(), route.module))
     const outcome = outcomeFor(
@@ -124,6 +124,7 @@ function takenSoFar({ query, body }: Contract): () => void {
 function setRenewedAside({ members, renewed, aside }: Input): void {
   for (const name of renewed) {
     const one = members.get(name)
+    if (one?.required) continue
     if (one) aside.set(name, one)
     members.delete(name)
   }

@@ -164,6 +164,14 @@ const converted = (schema: typeof string): Native => {
   }
 }
 
+/** The same as a method of what a package has put around a text. */
+const toldBy =
+  (read: Native): Native =>
+  (call) => {
+    const held = call.self?.is === 'outside' ? (call.self.data as Value | undefined) : undefined
+    return read({ ...call, args: [held ?? unknown] })
+  }
+
 /** `time.Parse("2006-01-02", c.Query("from"))`: an empty text is no time. */
 const timeRead: Native = ({ tracer, args: [, from] }) => {
   const error: Value = { is: 'unknown' }
@@ -316,6 +324,13 @@ export const goLibrary: Knowledge = {
     ...each('cast.ToInt cast.ToInt32 cast.ToInt64 cast.ToUint cast.ToUint32 cast.ToUint64', becomes(integer)),
     ...each('cast.ToFloat32 cast.ToFloat64', becomes(number)),
     'cast.ToBool': becomes(boolean),
+    // `com.StrTo(c.Query("page")).MustInt()`
+    'com.StrTo': ({ args }) => outside('com.StrTo', { data: args[0] }),
+    ...methodsOf(['com.StrTo'], {
+      ...each('MustInt MustInt64 MustUint8', toldBy(becomes(integer))),
+      ...each('Int Int64 Uint8', toldBy(converted(integer))),
+      ...each('MustFloat64', toldBy(becomes(number))),
+    }),
     ...each('strconv.Itoa strconv.FormatInt', becomes(string)),
     ...each('uuid.New uuid.NewString', () => shaped(format('uuid'))),
     'time.Now': () => shaped(format('date-time')),

@@ -327,15 +327,23 @@ const choicesField =
     return field({ type: 'array', items }, isNeeded)({ ...call, named: others })
   }
 
+/** `DateTimeField(format='%d.%m.%Y')` writes a text of its own kind. */
+const timeField =
+  (kind: string, isNeeded: boolean): Native =>
+  (call) => {
+    const isOwn = plainTextOf(call.named.get('format'))?.includes('%') === true
+    return field(isOwn ? withSent(string, format(kind)) : format(kind), isNeeded)(call)
+  }
+
 const ready = (isNeeded: boolean): Record<string, Native> => ({
   ...each('Str String CharField SlugField RegexField', field(string, isNeeded)),
   ...each('Int Integer IntegerField', field(integer, isNeeded)),
   ...each('Float Number FloatField', field(number, isNeeded)),
   ...each('Decimal DecimalField', decimalField(isNeeded)),
   ...each('Bool Boolean BooleanField NullBooleanField', field(boolean, isNeeded)),
-  ...each('DateTime AwareDateTime NaiveDateTime DateTimeField', field(format('date-time'), isNeeded)),
-  ...each('Date DateField', field(format('date'), isNeeded)),
-  ...each('Time TimeField', field(format('time'), isNeeded)),
+  ...each('DateTime AwareDateTime NaiveDateTime DateTimeField', timeField('date-time', isNeeded)),
+  ...each('Date DateField', timeField('date', isNeeded)),
+  ...each('Time TimeField', timeField('time', isNeeded)),
   ...each('Email EmailField', field(format('email'), isNeeded)),
   ...each('Url URL URLField', field(format('uri'), isNeeded)),
   ...each('UUID UUIDField', field(format('uuid'), isNeeded)),

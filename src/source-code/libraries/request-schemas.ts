@@ -1,7 +1,7 @@
 import type { Contract } from '../program/contract'
 import { type Knowledge, methodsOf, type Native } from '../program/natives'
 import { checked, objectShape, Shape, shapeValue } from '../program/shape'
-import { type Input, membersOf, object, outside, text, unknown, type Value } from '../program/values'
+import { type Input, membersOf, object, oneOf, outside, text, unknown, type Value } from '../program/values'
 import { each } from '../types/basics'
 import { schemaIn } from './written-schemas'
 
@@ -9,6 +9,7 @@ import { schemaIn } from './written-schemas'
 // handler and refuses what doesn't fit.
 
 const check = 'request-schemas.check'
+const refusal = 'refusal'
 const places: Record<string, (contract: Contract) => Input> = {
   body: (contract) => contract.bodyAs('application/json'),
   query: ({ query }) => query,
@@ -35,8 +36,14 @@ const ofWrittenParts: Native = ({ args: [schemas] }) =>
 /** `validateRequestBody(schema)` */
 const ofPart =
   (place: string): Native =>
-  ({ args: [schema = unknown] }) =>
-    outside(check, { data: object([[place, schema]]) })
+  ({ args: [schema = unknown], self }) => {
+    // `createValidator({ statusCode: 422 })`
+    const options = self?.is === 'outside' ? self.args?.[0] : undefined
+    const status = membersOf(options ?? unknown).get('statusCode')
+    return outside(check, {
+      data: object([[place, schema], ...(status ? [[refusal, status] as const] : [])]),
+    })
+  }
 
 const zodPackage = ['zod-express-middleware', 'zod-express-middleware.default']
 const joiPackage = ['express-joi-validation.createValidator()']
@@ -70,7 +77,8 @@ export const requestSchemas: Knowledge = {
           contract.gaps.add('body-schema-unknown')
         }
       }
-      contract.reply({ status: '400' })
+      const status = oneOf(membersOf(data as Value).get(refusal))
+      contract.reply({ status: status.is === 'constant' ? String(status.value) : '400' })
       return unknown
     },
   },

@@ -112,6 +112,7 @@ export function checked(value: Value | undefined, schema: JsonObject): Value {
     // A query and its like are lists of parameters, each with a schema of its own.
     if (input.usual && Object.keys(properties).length > 0) {
       for (const [name, property] of Object.entries(properties)) {
+        if (input.written.has(name)) continue
         const member = input.get(name)
         member.schema = sentFor(recordOf(property))
         // A property with a default may be left out.

@@ -257,7 +257,8 @@ export class Statements {
           if (!/^(?:outside|object)$/.test(oneOf(scope.find(name)).is)) inner.give(name, errorFound)
         // A later branch is in doubt, too, if an earlier one may be taken.
         const doubt = holds && !isOpen ? 0 : 1
-        isOpen ||= !holds
+        // `if (isWrong) throw …; else …`: whoever gets an answer was there.
+        isOpen ||= !holds && body.at(-1)?.is !== 'throw'
         const { contract } = this.tracer
         const { language } = scope.module
         const isAsked = when && language === 'go' && this.tracer.isCertain
@@ -432,6 +433,9 @@ export class Statements {
     if (value.is === 'text' && value.isSure && scope.module.language === 'javascript')
       return value.text !== ''
     if (value.is === 'list' && value.isSure && scope.module.language === 'javascript') return true
+    // `if (!handlers[request.method]) return response.status(405).end()`
+    if (value.is === 'function' && scope.module.language === 'javascript' && this.tracer.contract.isAnswering)
+      return true
     if (one.is === 'input' && scope.module.language === 'javascript' && this.#isOfAddress(test, one.input))
       return true
     if (one.is === 'input' && one.input.isAbsent) {

@@ -385,7 +385,13 @@ export const isNothing = (value: Value | undefined): boolean =>
 const isFailure = ({ items }: Located<'list'>) =>
   items.length > 1 &&
   !items.slice(1).some(isStatus) &&
-  (isNothing(items[0]) || (isEmptyText(items[0]) && isError(items.at(-1))))
+  ((isNothing(items[0]) && !isResult(items.at(-1))) || (isEmptyText(items[0]) && isError(items.at(-1))))
+/** `return nil, Page{Items: found}`, where the error comes first */
+const isResult = (value: Value | undefined) =>
+  value?.is === 'object' &&
+  value.members.size > 0 &&
+  value.type?.type.is === 'named' &&
+  !/err|fault|problem|fail|exception/i.test(value.type.type.name)
 /** `return '', 204`, `return '', HTTPStatus.NO_CONTENT`, `return nil, err, http.StatusNotFound` */
 const isStatus = (value: Value | undefined) =>
   (value?.is === 'constant' && Number(value.value) >= 100) ||

@@ -31,8 +31,20 @@ export function goName(field: Field, tag: string): { name: string; rest: string[
   return name === '-' && rest.length === 0 ? undefined : { name: name || field.name, rest }
 }
 
-const checksOf = (field: Field): string[] =>
-  (textArgument(markOf(field, 'binding')) ?? textArgument(markOf(field, 'validate')) ?? '').split(',')
+const checksOf = (field: Field): string[] => {
+  const said = textArgument(markOf(field, 'binding')) ?? textArgument(markOf(field, 'validate'))
+  return said === undefined ? checksInWords(field) : said.split(',')
+}
+
+const inWords: Record<string, string> = { minsize: 'min', maxsize: 'max', length: 'len' }
+
+/** `valid:"Required;MaxSize(100)"`, `valid:"required,email"` */
+const checksInWords = (field: Field): string[] =>
+  (textArgument(markOf(field, 'valid')) ?? '').split(/[;,](?![^(]*\))/).flatMap((one) => {
+    const [, name = '', value] = /^\s*(\w+)(?:\(([^,()]*)\))?\s*$/.exec(one) ?? []
+    const check = inWords[name.toLowerCase()] ?? name.toLowerCase()
+    return value === undefined ? check : `${check}=${value}`
+  })
 
 /** An empty value fails these. */
 const failsEmpty =

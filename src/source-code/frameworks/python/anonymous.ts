@@ -362,7 +362,12 @@ function mapOf(read: (name: string, isKnown?: boolean) => Thing): Of<'object'> {
     // What is given in place of a missing credential hangs on that, too.
     return isMissing(found) && usual?.is === 'plain' ? { ...usual, isMissed: true } : found
   })
-  return objectOf(Object.fromEntries(looksUp.map((name) => [name, get])), read)
+  // `if 'HTTP_SHOP' not in request.META.keys()`
+  const map: Of<'object'> = objectOf(
+    { ...Object.fromEntries(looksUp.map((name) => [name, get])), keys: native(() => map) },
+    read,
+  )
+  return map
 }
 
 /** The text of a key; of a constant that isn't here, its name: `settings.COOKIE_NAME`. */

@@ -12,7 +12,7 @@ import { answerWith } from '../answered-value'
 import { noteDocumented } from '../documented-answers'
 import { followHandlers } from '../follow-handlers'
 import { sourceOf } from '../handler-code'
-import { methodNamed } from '../marks'
+import { allMethods, methodNamed } from '../marks'
 import { replyToErrors } from '../replies'
 import type { Reading } from '../routes'
 import { noteAround } from './anonymous'
@@ -37,11 +37,26 @@ export const actionNow = new Noted<string>()
 export function readOwn(reading: Reading, view: View, method: Located<'function'>): void {
   readPermissions(reading, method.code, view)
   const left = followView(reading, view)
+  const { contract } = reading
+  if (
+    /^(?:POST|PUT|PATCH)$/.test(contract.method) &&
+    contract.bodyTypes.size === 0 &&
+    readsFirst(reading, view)
+  )
+    contract.gaps.add('body-unknown')
   if (left === undefined) return
   const action = Object.hasOwn(actionMethods, left) ? left : actionOf(reading, view)
   if (action) actAsUsual(reading, view, action)
   else answerAsUsual(reading, view)
 }
+
+/** `def dispatch(self, request): self.input = json.loads(request.body)`, from which its methods take what they need */
+const readsFirst = ({ tracer }: Reading, view: View): boolean =>
+  allMethods(tracer, view).some(
+    (method) =>
+      /^(?:setup|dispatch|initial)$/.test(method.code.name) &&
+      /\brequest\.(?:body|data|POST)\b/.test(sourceOf(tracer, method)),
+  )
 
 /** `def get(self, request): return super().get(request)` of a `ListAPIView` lists things. */
 const actionOf = ({ tracer, contract }: Reading, view: View): string | undefined =>

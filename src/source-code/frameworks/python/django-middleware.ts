@@ -20,7 +20,7 @@ import type { Reading } from '../routes'
 import { type Fact, guardOf, viewWith } from './anonymous'
 import { classNamed } from './django-authentication'
 import { marksAbove, type View } from './django-classes'
-import { settingNamed } from './django-settings'
+import { isSwitchedOff, settingNamed } from './django-settings'
 import { ofVisitor } from './foreign-decorators'
 import { showName } from './route-names'
 
@@ -58,6 +58,7 @@ export function beforeView(reading: Reading, answering: Answering): 'passes' | '
   const guards = listed.flatMap((value): Guard[] => {
     const one = oneOf(classNamed(tracer, value, module))
     const name = plainTextOf(one) ?? ''
+    if (isSwitchedOff(tracer, plainTextOf(value) ?? name)) return []
     if (name === 'django.contrib.auth.middleware.LoginRequiredMiddleware') {
       const isSpared = answering.isRest || isFalse(signOf('login_required'))
       return [isSpared ? { does: 'passes' } : { does: 'asks', by: ofVisitor }]

@@ -71,3 +71,21 @@ export const sessionOf = once((tracer: Tracing) =>
 
 /** What it says of the REST framework. */
 export const settingsOf = (tracer: Tracing): Value | undefined => settingNamed(tracer, 'REST_FRAMEWORK')
+
+/** Names in the settings that count only where another one says so: `if CLOSED: MIDDLEWARE.append('shop.Door')` */
+const switched = once((tracer: Tracing): ReadonlyMap<string, string> => {
+  const all = new Map<string, string>()
+  for (const { path } of settingsFiles(tracer)) {
+    const text = tracer.program.excerpt(path, 1, Number.POSITIVE_INFINITY)
+    for (const [, name = '', body = ''] of text.matchAll(/^if (\w+):[^\n]*\n((?:[ \t]+[^\n]*\n|\n)+)/gm))
+      for (const [, said = ''] of body.matchAll(/['"]([\w.]+)['"]/g)) all.set(said, name)
+  }
+  return all
+})
+
+/** Whether a program with its usual settings does without this. */
+export function isSwitchedOff(tracer: Tracing, name: string): boolean {
+  const by = switched(tracer).get(name)
+  const said = by === undefined ? undefined : settingNamed(tracer, by)
+  return said?.is === 'constant' && said.value === false
+}

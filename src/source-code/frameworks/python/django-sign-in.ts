@@ -21,6 +21,7 @@ import { elseMissed } from '../../sign-in/anonymous/things'
 import { demandsUser } from '../../sign-in/names'
 import { classRefuses, marksRefuse, mayRefuse } from '../../sign-in/refusing'
 import { signInWithHeader } from '../../sign-in/sign-ins'
+import { showAddress } from '../addresses-seen'
 import { methodNamed } from '../marks'
 import type { Reading } from '../routes'
 import { answererOf, guardOf, noteAnswerer, outcomeOf } from './anonymous'
@@ -197,7 +198,10 @@ function readRules(
     .flatMap(allOf)
     .map((one) => classNamed(tracer, one, module))
   const waysToShow = () => (asking ? ways.flatMap((one) => signInBy(tracer, one) ?? []) : usualWays(tracer))
+  // `if request.path in OPEN: return None`
+  showAddress(reading, reading.path)
   const meeting = isRest ? ways.map((one) => withoutCredentials(tracer, one)) : []
+  contract.seen = undefined
   const isRefused = meeting.includes('refuses')
   if (isOpen && !isRefused && (meeting.includes(undefined) || (isRest && asking && !isListed(asking))))
     contract.gaps.add('auth-unknown')

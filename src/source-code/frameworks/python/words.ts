@@ -16,7 +16,7 @@ export const isFormKey = /^(?:(?:access|auth)_?token|api_?key|secret)$/i
 
 /** Headers that any request may have, even an anonymous one. */
 const isUsual =
-  /^(?:accept|content|user-agent|host|origin|referer|if-|range|connection|x-forwarded-(?!user|email|preferred)|x-real-ip|x-request|remote-(?!user)|server-|forwarded|upgrade|date|cache|pragma|dnt|sec-|x-requested|x-http-method|via|cf-|x-github|x-gitlab|x-hub)/i
+  /^(?:accept|content|user-agent|host|origin|referer|if-|range|connection|x-forwarded-(?!user|email|preferred)|x-real-ip|x-request|remote-(?!user)|server-|forwarded|upgrade|date|cache|pragma|dnt|sec-|x-requested|x-pjax|x-inertia|hx-|turbo-|x-http-method|via|cf-|x-github|x-gitlab|x-hub)/i
 export const isOwnHeader = (name: string): boolean => !isUsual.test(name) && !isForOthers.test(name)
 
 /** Whether a form is one of ours is another question than who sends it. */

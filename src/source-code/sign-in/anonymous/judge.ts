@@ -90,7 +90,7 @@ export function judgeMiddleware(tracer: Tracing, language: Language, ways: Outco
   // Without a look at who sends a request, it refuses others, such as those from elsewhere.
   const mayAsk =
     (passed.length === 0 && kept.length < ways.length) ||
-    kept.some((one) => one.status === '401' && !isForEverybody(one, passed)) ||
+    kept.some((one) => one.status === '401' && !one.way.isSigningIn && !isForEverybody(one, passed)) ||
     isDecidedByMissing(missed, passed) ||
     passed.some(({ way }) => way.isUnsure)
   if (!mayAsk) return { does: 'passes', ...by }

@@ -150,6 +150,8 @@ export abstract class Way {
   isGuest = false
   /** It is a login route, which may refuse a wrong password. */
   isSigningIn = false
+  /** The code has read a password from the body. */
+  isPasswordSent = false
   /** The code looked at the address or the method, or at what the program says of the route. */
   get isOfRoute(): boolean {
     return this.#isOfRoute

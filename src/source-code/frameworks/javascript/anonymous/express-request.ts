@@ -85,6 +85,7 @@ export function requestOf(way: Way, { method, path }: Asked): Of<'object'> {
   // A token in a handler's body may be for something else, such as a new password.
   const sent = (place: 'query' | 'body') =>
     objectOf({}, (name) => {
+      way.isPasswordSent ||= place === 'body' && /^(?:password|passwd|pass|pwd)$/i.test(name)
       const isKey = way.isLast
         ? place === 'query' && isToken.test(name)
         : isToken.test(name) || /token$/i.test(name)

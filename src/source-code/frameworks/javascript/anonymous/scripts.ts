@@ -200,8 +200,10 @@ function call(way: Way, { to, path, args }: ForeignCall): Thing | undefined {
       return fits(pattern, first)
     }
   }
-  // Only a handler that signs people in is sent a password.
+  // Only a handler that signs people in is sent a password, or the middleware before it.
   if (!way.isLast && comparesSecrets.test(path)) {
+    way.isSigningIn ||= way.isPasswordSent
+    if (way.isPasswordSent) return undefined
     way.miss()
     return callback ? way.call(callback, [plain(null), decided(false)]) : decided(false)
   }
@@ -217,7 +219,9 @@ function call(way: Way, { to, path, args }: ForeignCall): Thing | undefined {
   // `logger('short')(request, response, next)`
   const isAsked = args.some((one) => way.isRequest(one) || isMissing(one))
   if (to && !callback && !isAsked && isHarmless(path)) return started(outside(`${path}()`), true)
-  if (!checksToken.test(path) || !isMissing(first)) return undefined
+  // `const [, token] = (header ?? '').split('Bearer ')`: there is no second part.
+  const isNone = isMissing(first) || (first.is === 'plain' && (first.value ?? '') === '')
+  if (!checksToken.test(path) || !isNone) return undefined
   way.miss()
   // Where the code says from where it has the token, that isn't another one.
   const isFound = way.looked
