@@ -778,7 +778,7 @@ export class Schemas {
       .map((one) => (hidden.length > 0 ? this.#without(one, hidden) : one))
       .map((one) => (module.language === 'python' ? inheritedBy(code, one, spelling, this.#isSent) : one))
     const isPart =
-      module.language === 'python' &&
+      /^(?:python|go)$/.test(module.language) &&
       (inherited.some((one) => one['x-discovery-incomplete']) || this.#buildsOnOthers(meaning))
     const takesMore = typeRules[module.language].takesMore
     const open = {
