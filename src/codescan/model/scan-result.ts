@@ -79,6 +79,7 @@ export function gapReviewsOf(
 ): GapReview[] {
   const schemas = Object.fromEntries(components.map(({ name, schema }) => [name, schema]))
   const known = new ProposedSchemas(schemas)
+  const openTypes = new Set(components.flatMap(({ name, schema }) => (known.saysAll(schema) ? [] : [name])))
   // A document may have other names for the variables of a path.
   const shapes = wanted?.map(pathShape)
   const isWanted = ({ method, path }: ScanOperation) =>
@@ -94,9 +95,7 @@ export function gapReviewsOf(
     const places = openPlaces(toOperation(operation), schemas)
     // What errors say is no question.
     const responses = operation.responses.filter(({ statusCode }) => !/^[45]/.test(statusCode))
-    const types = namedSchemas({ ...operation, responses }, schemas).filter(
-      (name) => !known.saysAll(schemas[name]),
-    )
+    const types = namedSchemas({ ...operation, responses }, schemas).filter((name) => openTypes.has(name))
     const open = [...places, ...gaps]
     const isOpen = (kind: RegExp) => open.length === 0 || open.some((one) => kind.test(one))
     // What one doesn't need is shared by those that follow.

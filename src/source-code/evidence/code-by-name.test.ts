@@ -198,7 +198,7 @@ test.each(['class A ', 'a.', '(', 'A<', ' ', '"', 'A = ', '/* '])(
       'c.yaml': text.repeat(100_000),
     })
     const begun = Date.now()
-    await codeByName(root, ['A', 'B.a', '"a"', 'a.ts', 'impl A for B'], 'a.ts')
+    await codeByName(root, ['A', 'B.a', '"a"', 'a.ts', 'impl A for B', `/${'a'.repeat(100_000)}`], 'a.ts')
     expect(Date.now() - begun).toBeLessThan(5000)
   },
 )

@@ -3,6 +3,9 @@ import { NamedSymbols } from './look-up/named-symbols'
 import { ProjectText } from './look-up/project-text'
 import { written } from './look-up/written'
 
+/** No name or path is longer. */
+const longest = 500
+
 /**
  * What somebody asks for who reads a project from outside, each after its place.
  *
@@ -12,7 +15,7 @@ import { written } from './look-up/written'
 export async function codeByName(root: string, names: readonly string[], near: string): Promise<string> {
   const symbols = await NamedSymbols.in(await ProjectText.of(root, near))
   return written(
-    names.map((one) => answerTo(one.trim(), symbols, near)),
+    names.map((one) => answerTo(one.trim().slice(0, longest), symbols, near)),
     symbols,
   )
 }

@@ -65,7 +65,9 @@ export class Excerpts {
     }
     // Of comments, only what tools read says something surely: `@var int`.
     const isSaid = (line: string | undefined) =>
-      line !== undefined && (!isComment.test(line) || /@(?!return|param|throws|see|inherit)/i.test(line))
+      line !== undefined &&
+      !isForPeople.test(line) &&
+      (!isComment.test(line) || /@(?!return|param|throws|see|inherit)/i.test(line))
     // The methods may still be shown, each by itself.
     return {
       ...whole,
@@ -164,6 +166,8 @@ const firstLine = ({ line, marks }: FunctionCode | TypeCode) =>
 
 /** A comment, or nothing. */
 const isAside = /^\s*(?:$|\/\/|\/?\*|#(?!\[))/
+/** `description: 'The price',` in a mark of a field, `help_text="The price",` */
+const isForPeople = /^\s*(?:description:|help_text=|verbose_name=)\s*(?:_\()?(["'`]).*\1\)?,?\s*$/
 const isComment = /^\s*(?:\/\/|\/?\*|#(?!\[)|$)/
 
 const mostLines = 300

@@ -6,7 +6,8 @@ import type { Excerpts, Part } from './excerpts'
 /** `createMap(mapper, Order, OrderDto, …)`, `CreateMap<Order, OrderDto>()` */
 const mapping = /\bcreateMap\(\s*\w+,\s*(\w+),\s*(\w+)|\bCreateMap<(\w+), *(\w+)>/g
 /** `mapper.mapAsync(order, Order, OrderDto)`, `mapper.Map<List<OrderDto>>(orders)`, `orders.ProjectTo<OrderDto>(…)` */
-const mapped = /\.map(?:Array)?(?:Async)?\([^;]*?,\s*(\w+),\s*(\w+)|\.(?:Map|ProjectTo)<(?:\w+<)?(\w+)>/g
+const mapped =
+  /\.map(?:Array)?(?:Async)?\([^;]{0,200}?,\s*(\w+),\s*(\w+)|\.(?:Map|ProjectTo)<(?:\w+<)?(\w+)>/g
 
 /** Finds what says how one type is made of another: a mapper does it out of sight. */
 export class MappedTypes {

@@ -28,6 +28,7 @@ import {
   stringOf,
   type,
   typeNames,
+  typesIn,
 } from './javascript-types'
 import {
   added,
@@ -49,6 +50,17 @@ function block(node: Syntax | undefined): Statement[] {
   return node.children.flatMap((child) => statements(child))
 }
 
+/**
+ * `const add: RequestHandler<Params, Answer, Body> = (req, res) => …` says what Express hands over. What it says of a query
+ * is mostly what that might have, though all of it stands there as needed.
+ */
+function typeHandler({ parameters: [request, response] }: FunctionCode, declared: Type | undefined): void {
+  if (declared?.is !== 'named' || !/^(?:\w+\.)?RequestHandler$/.test(declared.name)) return
+  const [, answer] = declared.of
+  if (request && declared.of.length > 0) request.type ??= named('express.Request', declared.of.slice(0, 3))
+  if (response && answer) response.type ??= named('express.Response', [answer])
+}
+
 export function statements(node: Syntax | undefined, doc?: string, marks: Mark[] = []): Statement[] {
   if (!node) return []
   switch (node.type) {
@@ -58,10 +70,12 @@ export function statements(node: Syntax | undefined, doc?: string, marks: Mark[]
         const value = one.get('value')
         const read = value && expression(value)
         if (read?.is === 'function' && doc) read.code.doc = doc
+        const declared = annotated(one.get('type'))
+        if (read?.is === 'function') typeHandler(read.code, declared)
         return {
           is: 'let',
           to: pattern(one.get('name')),
-          type: annotated(one.get('type')),
+          type: declared,
           value: read,
           ...(node.text.startsWith('const') && { fixed: true }),
         }
@@ -326,7 +340,7 @@ export function expression(node: Syntax | undefined): Expression {
       const [owner, name] = args
       if (node.get('function')?.text === 'Reflect.deleteProperty' && owner && name?.value.is === 'text')
         return withoutMember(owner.value, name.value.value)
-      const types = node.get('type_arguments')?.children.map(type)
+      const types = typesIn(node.get('type_arguments'))
       // A chain of calls is one line's thing each: the one that its method's name stands on.
       const line = (node.get('function')?.get('property') ?? node).line
       return { is: 'call', to, args, ...(types && { types }), makes: node.type === 'new_expression', line }
@@ -650,7 +664,7 @@ const isHidden = (node: Syntax): boolean =>
 
 function baseOf(value: Syntax | undefined, types?: Syntax): Type {
   if (value && /identifier|member_expression/.test(value.type)) {
-    return named(value.text, types?.children.map(type))
+    return named(value.text, typesIn(types))
   }
   return { is: 'of-value', value: expression(value) }
 }

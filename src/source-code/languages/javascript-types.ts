@@ -23,6 +23,13 @@ export function constantOf(node: Syntax): Expression {
 export const annotated = (node: Syntax | undefined): Type | undefined =>
   node && type(node.type === 'type_annotation' ? node.children[0] : node)
 
+/** Those of a list, which may have comments between them. */
+export function typesIn(node: Syntax): Type[]
+export function typesIn(node: Syntax | undefined): Type[] | undefined
+export function typesIn(node: Syntax | undefined): Type[] | undefined {
+  return node?.children.filter((one) => one.type !== 'comment').map(type)
+}
+
 export function type(node: Syntax | undefined): Type {
   if (!node) return { is: 'unknown' }
   switch (node.type) {
@@ -38,7 +45,7 @@ export function type(node: Syntax | undefined): Type {
     case 'flow_maybe_type':
       return { is: 'nullable', of: type(node.children[0]) }
     case 'generic_type':
-      return named(node.get('name')?.text ?? '', node.get('type_arguments')?.children.map(type))
+      return named(node.get('name')?.text ?? '', typesIn(node.get('type_arguments')))
     case 'array_type':
       return { is: 'list', of: type(node.children[0]) }
     case 'readonly_type':
@@ -51,7 +58,7 @@ export function type(node: Syntax | undefined): Type {
       return isNever ? type(node.get('consequence')) : other
     }
     case 'tuple_type':
-      return { is: 'tuple', of: node.children.map(type) }
+      return { is: 'tuple', of: typesIn(node) }
     case 'object_type': {
       const index = node.first('index_signature')
       const fields = fieldsOf(node)
@@ -60,14 +67,14 @@ export function type(node: Syntax | undefined): Type {
         : { is: 'object', fields }
     }
     case 'union_type': {
-      const parts = node.children.map(type).flatMap((one) => (one.is === 'either' ? one.of : [one]))
+      const parts = typesIn(node).flatMap((one) => (one.is === 'either' ? one.of : [one]))
       const isNull = (one: Type) => one.is === 'named' && one.name === 'null'
       const rest = parts.filter((one) => !isNull(one) && !(one.is === 'named' && one.name === 'undefined'))
       const either: Type = rest.length === 1 ? rest[0]! : { is: 'either', of: rest }
       return parts.some(isNull) ? { is: 'nullable', of: either } : either
     }
     case 'intersection_type':
-      return { is: 'all', of: node.children.map(type).flatMap((one) => (one.is === 'all' ? one.of : [one])) }
+      return { is: 'all', of: typesIn(node).flatMap((one) => (one.is === 'all' ? one.of : [one])) }
     case 'literal_type': {
       const value = node.children[0] ? constantOf(node.children[0]) : nothing
       if (value.is === 'text') return { is: 'exactly', value: value.value }

@@ -12,6 +12,7 @@ import {
   textOf,
   unknown,
   type Value,
+  wholesIn,
 } from '../program/values'
 import { binary, boolean, each, format, integer, number, string } from '../types/basics'
 
@@ -100,13 +101,17 @@ const content: Native = ({ tracer, args: [, ...rest], module }) => {
 }
 
 /** `axios.get<Movie>(address)` */
-const asked: Native = ({ tracer, types: [typed], args }) =>
-  typed
+const asked: Native = ({ tracer, types: [typed], args }) => {
+  const { header } = tracer.contract
+  // `axios.post(address, request.body)`: another server says what it wants.
+  for (const whole of args.flatMap((one) => wholesIn(one))) whole.isPassedOn ||= whole !== header
+  return typed
     ? object([
         ['data', tracer.instance(typed)],
         ['status', shaped(integer)],
       ])
     : outside('axios.get()', { args })
+}
 const clients = ['axios', 'axios.default', 'axios.create()', 'axios.default.create()', 'axios.AxiosInstance']
 
 const disks = ['fs', 'fs/promises', 'fs.promises', 'fs-extra'].flatMap((name) => [name, `node:${name}`])

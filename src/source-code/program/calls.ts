@@ -440,7 +440,13 @@ export class Calls {
   }
 
   #follow(named: Located<'function'>, call: Call): Value {
-    const to = hasOwnNames(named.scope.module) ? overloadFor(this.tracer, named, call.args) : named
+    if (!hasOwnNames(named.scope.module)) return this.#followOne(named, call)
+    const to = overloadFor(this.tracer, named, call.args)
+    const value = this.#followOne(to, call)
+    return to.isGuess && !this.tracer.isStarting ? unknown : value
+  }
+
+  #followOne(to: Located<'function'>, call: Call): Value {
     // `snakeCased(order)`: what some functions do to any object is known as a whole.
     const isWriting = this.#isOfAnswer(call) || this.tracer.contract.isWriting
     const made = isWriting ? this.natives.get('program.called')?.({ ...call, data: to }) : undefined
@@ -798,7 +804,11 @@ export class Calls {
       const one = value.is === 'object' ? undefined : plainTextOf(value)
       return one?.[0] === '/' && /^.\w/.test(one) && this.tracer.program.isFolder(one.replace(/^\/|\/$/g, ''))
     }
-    return args.some((one) => isFolder(one) || [...membersOf(one).values()].some(isFolder))
+    return args.some((one) => {
+      if (isFolder(one)) return true
+      for (const member of membersOf(one).values()) if (isFolder(member)) return true
+      return false
+    })
   }
 
   /**

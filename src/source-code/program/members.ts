@@ -486,6 +486,15 @@ export class Members {
     return meaning.is === 'defined' ? this.#defined(meaning, value, name, module) : undefined
   }
 
+  /** A field that the class of an object defines itself. */
+  field(self: Value, name: string): Value | undefined {
+    const typed = self.is === 'instance' ? self.typed : self.is === 'object' ? self.type : undefined
+    if (self.is === 'object' && self.members.has(name)) return self.members.get(name)
+    const of = typed && this.tracer.meanings.of(typed)
+    const field = of?.is === 'defined' ? of.code.fields.find((one) => one.name === name) : undefined
+    return field && of?.is === 'defined' ? this.#field(field, self, of.module, of.bound) : undefined
+  }
+
   /** In Go, `type Users api.Part` has the fields of that one, and methods of its own. */
   #ofNewType({ type, module }: Typed, meaning: Meaning, name: string): Located<'function'> | undefined {
     if (module.language !== 'go' || type.is !== 'named') return undefined

@@ -5,6 +5,7 @@ import { askedIn } from '../../types/given'
 import { isEmpty } from '../../types/left-open'
 import { schemasOf } from '../../types/schemas'
 import { fill } from '../documented-answers'
+import { wrappedIn } from '../handler-code'
 import type { Reading } from '../routes'
 
 // What the types of a handler's parameters say of requests and answers.
@@ -37,7 +38,10 @@ export function tellMembers({ tracer }: Reading, input: Input, typed: Typed | un
 
 /** What a parameter of a handler says of Express' own type, also through one of the program's. */
 export function typesOf(tracer: Tracing, handler: Value, index: number, name: string): Typed[] {
-  const one = oneOf(handler)
+  const given = oneOf(handler)
+  // `catchErrors(async (req: Request<Params, Answer, Body>, res) => …)`
+  const isBare = given.is === 'function' && given.code.parameters[index]?.type === undefined
+  const one = isBare ? wrappedIn(given) : given
   const type = one.is === 'function' ? one.code.parameters[index]?.type : undefined
   const within = (typed: Typed, depth: number): Typed[] => {
     if (typed.type.is === 'named' && typed.type.name.split('.').at(-1) === name)
@@ -70,6 +74,8 @@ export function noteAnswerType({ contract, tracer, route }: Reading): void {
       .sort()
       .join()
   const kinds = listOf(said.anyOf ?? said.oneOf ?? [said]).map(recordOf)
+  // `Receipt | { error: string }`, where nothing says what a receipt is
+  if (typed.type.is === 'either' && typed.type.of.length > kinds.length) return
   for (const reply of contract.replies) {
     if (!reply.status.startsWith('2') || reply.mediaType !== 'application/json') continue
     const answered = namesIn(schemas.ofValue(reply.value))

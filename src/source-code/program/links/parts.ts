@@ -8,10 +8,18 @@ export interface Part {
 }
 export type Parts = ReadonlyMap<string, Part>
 
+/** By the parts of a program, where its files belong. */
+const homes = new WeakMap<ReadonlyMap<string, unknown>, Map<string, string>>()
+
 /** The folder of the part that a file belongs to. */
 export function partAround(parts: ReadonlyMap<string, unknown>, path: string): string {
-  for (const folder of foldersAbove(path)) if (parts.has(folder)) return folder
-  return ''
+  const known = homes.get(parts) ?? new Map<string, string>()
+  homes.set(parts, known)
+  const before = known.get(path)
+  if (before !== undefined) return before
+  const home = [...foldersAbove(path)].find((folder) => parts.has(folder)) ?? ''
+  known.set(path, home)
+  return home
 }
 
 const reaches = new WeakMap<Parts, Map<string, ReadonlySet<string>>>()

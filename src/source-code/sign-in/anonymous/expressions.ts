@@ -39,6 +39,14 @@ const started = new WeakMap<Call, Value>()
 
 type Call = Extract<Expression, { is: 'call' }>
 
+/** What an expression says, wherever it stands. */
+export function asWritten(one: Expression): string {
+  const known = texts.get(one) ?? JSON.stringify(one)
+  texts.set(one, known)
+  return known
+}
+const texts = new WeakMap<Expression, string>()
+
 /** `read[Order](r)`: what the names of a function's types stand for. */
 function withTypes(to: Thing, types: readonly Type[] | undefined, names: Names): Thing {
   if (!types || to.is !== 'function' || !to.code.types || to.names.around instanceof Names) return to
@@ -61,7 +69,8 @@ export class Expressions {
     // `request.method === 'OPTIONS'` is known, so no later test hangs on it.
     if (found.is === 'plain' && typeof found.value === 'boolean') this.way.isRouteAsked = isRouteAsked
     if (found.is === 'plain' || !readsSetting.test(one.is)) return found
-    if (this.way.settled.size > 0 && this.way.settled.has(JSON.stringify(one))) return something
+    if (one.is === 'member' && this.way.settled.size > 0 && this.way.settled.has(asWritten(one)))
+      return something
     const setting = this.way.language.setting?.(this.way, one, names)
     if (setting || found !== unknown) return setting ?? found
     if (one.is === 'call' && isOfStart(one, names)) return this.#started(one, names.scope)

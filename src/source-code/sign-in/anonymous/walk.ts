@@ -15,7 +15,7 @@ import { isHarmless, wraps } from '../names'
 import { checksSignature } from '../open-sign-ins'
 import { refusal } from '../refusing'
 import { End, Thrown } from './ends'
-import { Expressions, inOrder, isLogging, isOfSettings, ownerOf } from './expressions'
+import { asWritten, Expressions, inOrder, isLogging, isOfSettings, ownerOf } from './expressions'
 import { callForeign, makeForeign } from './foreign'
 import { Members } from './members'
 import { statusIn } from './responses'
@@ -481,8 +481,7 @@ export class Walk extends Way {
   /** `if not settings.KEY: return forbidden()`: behind that, there is one. */
   #settle(test: Expression, holds: boolean, names: Names): void {
     if (test.is === 'not') this.#settle(test.of, !holds, names)
-    else if (holds && test.is === 'member' && isOfSettings(test.of, names))
-      this.settled.add(JSON.stringify(test))
+    else if (holds && test.is === 'member' && isOfSettings(test.of, names)) this.settled.add(asWritten(test))
   }
 
   /** `if (token) isValid = true`: it stays false because the request is anonymous. */
