@@ -440,7 +440,13 @@ export class Calls {
   }
 
   #follow(named: Located<'function'>, call: Call): Value {
-    const to = hasOwnNames(named.scope.module) ? overloadFor(this.tracer, named, call.args) : named
+    if (!hasOwnNames(named.scope.module)) return this.#followOne(named, call)
+    const to = overloadFor(this.tracer, named, call.args)
+    const value = this.#followOne(to, call)
+    return to.isGuess && !this.tracer.isStarting ? unknown : value
+  }
+
+  #followOne(to: Located<'function'>, call: Call): Value {
     // `snakeCased(order)`: what some functions do to any object is known as a whole.
     const isWriting = this.#isOfAnswer(call) || this.tracer.contract.isWriting
     const made = isWriting ? this.natives.get('program.called')?.({ ...call, data: to }) : undefined

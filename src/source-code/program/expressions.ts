@@ -106,13 +106,15 @@ export class Expressions {
       }
       case 'name':
         if (saysUndefined(one, scope)) return unknown
-        return this.look(one.name, one.isFunction ? scope.module.scope : scope, one.isOwner)
+        return this.#asValue(one, scope, () =>
+          this.look(one.name, one.isFunction ? scope.module.scope : scope, one.isOwner),
+        )
       case 'member':
         if (scope.told && one.of.is === 'name') {
           const told = scope.told.get(`${one.of.name}.${one.name}`)
           if (told) return told
         }
-        return this.#reached(one, this.evaluate(one.of, scope), scope)
+        return this.#asValue(one, scope, () => this.#reached(one, this.evaluate(one.of, scope), scope))
       case 'item': {
         const of = this.evaluate(one.of, scope)
         const at = this.evaluate(one.at, scope)
@@ -688,6 +690,17 @@ export class Expressions {
     return { is: 'text', text: pieces.join(''), ...(holds && !another && { holds }) }
   }
 
+  /** What is being called. */
+  #callee: Expression | undefined
+
+  /** In Java, `orders` is a field even beside a method `orders()`, unless it is called. */
+  #asValue(one: Expression & { name: string }, { module }: Scope, find: () => Value): Value {
+    const isCalled = one === this.#callee
+    const found = find()
+    const self = found.is === 'function' && !isCalled && module.language === 'java' ? found.self : undefined
+    return (self && this.members.field(self, one.name)) ?? found
+  }
+
   /** The value of a name in this scope. */
   look(name: string, scope: Scope, isOwner = false): Value {
     const found = this.#look(name, scope, isOwner)
@@ -929,6 +942,7 @@ export class Expressions {
     // `status(status)`: in Java, a variable can't be called.
     const { module } = scope
     const isHidden = module.language === 'java' && to.is === 'name' && scope.find(to.name)
+    this.#callee = to
     const found = this.evaluate(to, isHidden ? new Scope(module, module.scope, scope.object) : scope)
     // `$class = 'App\\Door'; new $class($keys)`
     const named = makes && module.language === 'php' ? plainTextOf(found) : undefined

@@ -203,6 +203,10 @@ export class Members {
       input === path && module.language === 'javascript' && /^[a-z_]\w*$/i.test(name) && !isCalled
     if (isAdded && variables.length > 0 && !variables.some((one) => isVariable(one, name))) return unset
     const self: Value = { is: 'input', input }
+    // `request.headers.environ['HTTP_AUTHORIZATION']`
+    const { header, environment } = this.tracer.contract
+    if (input === header && name === 'environ' && module.language === 'python')
+      return { is: 'input', input: environment }
     const typed = input.typed && this.own(this.tracer.instance(input.typed), name, module)
     if (typed && (isCalled ? typed.is === 'function' : isKnown(typed))) {
       // `if (!request.query.room) …`: whatever its type says, the code may ask for a parameter.
@@ -480,6 +484,15 @@ export class Members {
       return given ?? (field?.type ? this.tracer.instance({ ...meaning.typed, type: field.type }) : undefined)
     }
     return meaning.is === 'defined' ? this.#defined(meaning, value, name, module) : undefined
+  }
+
+  /** A field that the class of an object defines itself. */
+  field(self: Value, name: string): Value | undefined {
+    const typed = self.is === 'instance' ? self.typed : self.is === 'object' ? self.type : undefined
+    if (self.is === 'object' && self.members.has(name)) return self.members.get(name)
+    const of = typed && this.tracer.meanings.of(typed)
+    const field = of?.is === 'defined' ? of.code.fields.find((one) => one.name === name) : undefined
+    return field && of?.is === 'defined' ? this.#field(field, self, of.module, of.bound) : undefined
   }
 
   /** In Go, `type Users api.Part` has the fields of that one, and methods of its own. */

@@ -81,7 +81,9 @@ function fit(tracer: Tracing, value: Value | undefined, taken: string | Meaning 
   const kind = kindOf(tracer, value)
   if (taken === undefined || kind === undefined) return 1
   if (typeof taken === 'string' || typeof kind === 'string') return taken === kind ? 2 : 0
-  return taken.is === 'defined' && isA(tracer, kind, taken) ? 2 : 0
+  if (taken.is !== 'defined' || !isA(tracer, kind, taken)) return 0
+  // `json(Member member)` is meant for one, even beside `json(User user)`.
+  return kind.is === 'defined' && kind.code === taken.code ? 3 : 2
 }
 
 /** The type of the items of a list. */
@@ -116,12 +118,34 @@ export function refuses(
   return args.some((value, index) => fits[index] === 0 && kindOf(tracer, value) !== 'other')
 }
 
+/** `json(found)`, where there is one for each type, and nothing is known of what was found: any of these may be meant. */
+function isAnyOf(tracer: Tracing, all: readonly Overload[], args: readonly Value[]): boolean {
+  const [first, ...others] = all
+  if (!first || others.length === 0 || first.module.language !== 'java') return false
+  const returned = new Set(all.map(({ code }) => JSON.stringify(code.returns)))
+  const isTold = returned.size === 1 && first.code.returns && !isVague(first.code.returns)
+  const typeAt = ({ code, module, bound }: Overload, index: number) => {
+    const type = code.parameters[index]?.type
+    const taken = type && kindTaken(tracer, { type, module, ...(bound && { bound }) })
+    return typeof taken === 'object' && taken.is === 'defined' ? taken.code : undefined
+  }
+  const areTold =
+    isTold && tracer.meanings.of({ type: first.code.returns!, module: first.module }).is === 'defined'
+  return (
+    !areTold &&
+    args.some((value, index) => {
+      const types = new Set(all.map((one) => typeAt(one, index)))
+      return kindOf(tracer, value) === undefined && types.size === all.length && !types.has(undefined)
+    })
+  )
+}
+
 /** The one of its name that is meant by these arguments. */
 export function overloadFor(
   tracer: Tracing,
   to: Located<'function'>,
   args: readonly Value[],
-): Located<'function'> {
+): Located<'function'> & { isGuess?: true } {
   const { code, self } = to
   const typed = self?.is === 'instance' ? self.typed : self?.is === 'object' ? self.type : undefined
   const owner: Meaning | undefined =
@@ -135,7 +159,7 @@ export function overloadFor(
   const all = [...overloads(tracer, owner, code.name)]
   known.set(code.name, all.length < 2)
   if (all.length < 2 || !all.some((one) => one.code === code)) return to
-  let best: { found: Overload; points: number } | undefined
+  let best: { found: Overload; points: number; alike: Overload[] } | undefined
   // Of overloads that fit equally well, the one that was passed is kept.
   for (const found of all.toSorted((one, other) => +(other.code === code) - +(one.code === code))) {
     const { parameters } = found.code
@@ -147,9 +171,18 @@ export function overloadFor(
     // `log(text, ...more)` is chosen only where no exact overload fits.
     const isExact = parameters.length === args.length && !takesMore
     const whole = points < 0 ? points : points + Number(isExact)
-    if (!best || whole > best.points) best = { found, points: whole }
+    if (!best || whole > best.points) best = { found, points: whole, alike: [found] }
+    else if (whole === best.points) best.alike.push(found)
   }
-  if (!best || best.found.code === code) return to
+  if (!best) return to
+  const isGuess = best.points >= 0 && isAnyOf(tracer, best.alike, args)
+  if (best.found.code === code) return isGuess ? { ...to, isGuess } : to
   const { found } = best
-  return { ...to, code: found.code, scope: found.module.scope, bound: found.bound ?? to.bound }
+  return {
+    ...to,
+    code: found.code,
+    scope: found.module.scope,
+    bound: found.bound ?? to.bound,
+    ...(isGuess && { isGuess }),
+  }
 }

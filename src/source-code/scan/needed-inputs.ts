@@ -147,6 +147,8 @@ const isFailed = ({ how, status, value }: Outcome): boolean =>
 const saysWhether = /^(?:success|ok|is_?ok)$/i
 const saysHow = /^(?:status|result)$/i
 const saysError = /^err(?:or)?$/i
+/** Codes of what went well: 0, '00000', 200, 20000, 'SUCCESS' */
+const isFine = /^(?:0+|2\d\d(?:00)?|ok|succe\w+|undefined|null)$/i
 const saysCode = /^(?:(?:result|res(?:p(?:onse)?)?|rsp|ret(?:urn)?|status|err(?:or)?|biz)_?)?code$|^err_?no$/i
 
 /** `{ success: false, message: 'Which?' }`, whatever the status */
@@ -159,6 +161,6 @@ function saysFailure(value: Thing | undefined): boolean {
     if (saysHow.test(name)) return /^(?:error|fail\w*)$/i.test(String(one.value))
     // `{ error: 'Which?' }`, where others have `{ error: null }`
     if (saysError.test(name)) return one.value === true || (typeof one.value === 'string' && one.value !== '')
-    return saysCode.test(name) && !/^(?:0|200|undefined|null)$/.test(String(one.value))
+    return saysCode.test(name) && !isFine.test(String(one.value))
   })
 }

@@ -68,19 +68,25 @@ const ignored: Mark = { name: 'JsonIgnore', args: [], line: 0 }
 
 /**
  * `@JsonCreator Status(@JsonProperty("is_ready") boolean ready)`: Jackson calls the field so in both directions, unless
- * that or its getter has a name of its own.
+ * that or its getter has a name of its own. One that is `required` there has to be sent, whatever calls it so.
  */
-function namedByCreator({ methods }: TypeCode, { name, marks }: Field): Mark[] {
-  if (marks.some((mark) => mark.name === 'JsonProperty')) return []
+function saidByCreator({ methods }: TypeCode, { name, marks }: Field, knowsNames = false): Mark[] {
+  const own = marks.find((mark) => mark.name === 'JsonProperty')
+  const nameIn = (mark: Mark) => JSON.stringify(argumentOf(mark, 'value') ?? '')
   const makers = methods.filter((one) => one.name === 'constructor' || markOf(one, 'JsonCreator'))
-  const named = makers.flatMap(({ parameters }) =>
-    parameters.flatMap((one) => (one.name === name ? (markOf(one, 'JsonProperty') ?? []) : [])),
+  const [mark] = makers.flatMap(({ parameters }) =>
+    parameters.flatMap((one) => {
+      const said = markOf(one, 'JsonProperty')
+      return said && (one.name === name || (own && nameIn(own) === nameIn(said))) ? [said] : []
+    }),
   )
-  return named.slice(0, 1).flatMap((mark) => {
-    const isNeeded = plain(namedArgument(mark.args, 'required')) === true
-    const args = mark.args.filter((one) => !one.name || one.name === 'value')
-    return [...(args.length > 0 ? [{ ...mark, args }] : []), ...(isNeeded ? [needed] : [])]
-  })
+  if (!mark) return []
+  const isNeeded = plain(namedArgument(mark.args, 'required')) === true
+  const args = mark.args.filter((one) => !one.name || one.name === 'value')
+  return [
+    ...(knowsNames && !own && args.length > 0 ? [{ ...mark, args }] : []),
+    ...(isNeeded ? [needed] : []),
+  ]
 }
 /** Jackson makes nothing without it. */
 const needed: Mark = { name: 'NonNull', args: [], line: 0 }
@@ -148,8 +154,8 @@ export function writtenOfBean(owner: TypeCode, habits: Habits): readonly Field[]
     .filter((field) => !views || isSeen(field, owner, views))
     .map(writtenLike)
   const all = shown.map((field) => {
-    const named = knowsParameters ? namedByCreator(owner, field) : []
-    return named.length > 0 ? { ...field, marks: [...field.marks, ...named] } : field
+    const said = saidByCreator(owner, field, knowsParameters)
+    return said.length > 0 ? { ...field, marks: [...field.marks, ...said] } : field
   })
   if (!refusingNull?.size) return all
   return all.map((field) => {

@@ -152,9 +152,10 @@ export function writtenAs(field: Field): Pick<Property, 'instead' | 'by'> {
   const isNumber = /^(?:[Ll]ong|[Ii]nt(?:eger)?|[Ss]hort|[Dd]ouble|[Ff]loat|Big\w+)$/.test(
     field.type?.is === 'named' ? field.type.name : '',
   )
-  if (shape === 'STRING' && isNumber) return { instead: string }
+  // A pattern changes nothing of a number.
+  if (isNumber) return shape === 'STRING' ? { instead: string } : {}
   const type = field.type?.is === 'named' ? field.type.name : ''
-  if (/^NUMBER/.test(shape ?? '') && !isNumber)
+  if (/^NUMBER/.test(shape ?? ''))
     return { instead: /^(?:Instant|ZonedDateTime|OffsetDateTime)$/.test(type) ? number : int64 }
   if (pattern === undefined) return {}
   return { instead: pattern === 'yyyy-MM-dd' ? format('date') : string }

@@ -298,6 +298,7 @@ const compiles = /^regexp\.(?:Must)?Compile(?:POSIX)?\(\)$/
 const ofTexts = /^(?:strings|bytes|path|filepath|url|base64\.\w+|hex)\./
 const asksText = /\.(?:Has(?:Prefix|Suffix)|Contains\w*|EqualFold|Equal)$/
 const converts = /^(?:strconv\.(?:Atoi|Parse\w+)|time\.Parse\w*)$/
+const readsJson = /^(?:\w*json|jsoniter|sonic)\.Unmarshal\w*$/
 const checksOne = /(?:^|\.)Var(?:Ctx)?$/
 const parsesToken = /\bjwt\.(?:Parse|Verify|Validate|Decode)\w*$/
 /** Functions that compare a credential with the right one. */
@@ -372,6 +373,8 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
   }
   // An empty text is no number and no time.
   if (converts.test(path) && args.some(isMissing)) return listOf(missing, lost)
+  // Nor JSON: `json.Unmarshal([]byte(c.Query("filter")), &filter)`
+  if (way.incomplete && readsJson.test(path) && isMissing(first)) return lost
   // An empty address is no error, but it has no scheme and no host.
   if (way.incomplete && path === 'url.Parse' && isMissing(first)) return listOf(missing, plain(null))
   // `validate.Var(order.Name, "required,email")`

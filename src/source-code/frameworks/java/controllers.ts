@@ -1,5 +1,5 @@
 import { isRecord, type JsonObject, recordOf } from '../../../base/record'
-import type { FunctionCode, Type, TypeCode } from '../../code'
+import type { FunctionCode, Statement, Type, TypeCode } from '../../code'
 import { jsonText } from '../../libraries/java-json'
 import type { Reply } from '../../program/contract'
 import { heldBy, wrappedBy } from '../../program/holding'
@@ -172,9 +172,15 @@ export function readMethod(
 const mayHaveStatus =
   /"name":"(?:[\w.]+\.)?(?:ResponseEntity|(?:Mutable)?HttpResponse|RestResponse|ServerResponse|Response|Object|\?)"/
 
+const endsInThrow = (body: readonly Statement[]): boolean => {
+  const last = body.at(-1)
+  if (last?.is !== 'ways') return last?.is === 'throw'
+  return last.ways.every((one) => endsInThrow(one.body)) && last.ways.at(-1)!.when === undefined
+}
+
 /** `String crash() { throw new IllegalStateException(); }` */
 const failsAlways = ({ body }: FunctionCode): boolean =>
-  body.at(-1)?.is === 'throw' && !JSON.stringify(body).includes('"is":"return"')
+  endsInThrow(body) && !JSON.stringify(body).includes('"is":"return"')
 
 /** What runs before each handler of a controller and reads the request, too: `@ModelAttribute Car car(@PathVariable Long id)` */
 export function readBefore(

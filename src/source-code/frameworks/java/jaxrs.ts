@@ -1,4 +1,4 @@
-import type { FunctionCode, Parameter, Type, TypeCode } from '../../code'
+import type { FunctionCode, Mark, Parameter, Type, TypeCode } from '../../code'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { type Located, type Module, oneOf, plainTextOf, unknown, type Value } from '../../program/values'
 import { isTestFile } from '../../test-files'
@@ -6,7 +6,7 @@ import { each } from '../../types/basics'
 import type { Framework } from '../framework'
 import { Marks, meantIn, methodsOfType } from '../marks'
 import { braces } from '../path-styles'
-import { joinPaths, type Router, Routers } from '../routes'
+import { joinPaths, type Reading, type Router, Routers } from '../routes'
 import { statusOf } from '../status'
 import { archivePlace } from './archives'
 import { asyncAnswers } from './async-answers'
@@ -206,6 +206,7 @@ function addResource(
           line: code.line,
           handlers: [method],
           read: (reading) => {
+            readFields(reading, type, module)
             readMethod(reading, type, method, dialect)
             noteSecurity(reading, guardOfResource(reading, type, method))
           },
@@ -297,6 +298,24 @@ const places: Record<string, Argument['from']> = {
 
 const placeOf = (parameter: Parameter) => parameter.marks.find(({ name }) => Object.hasOwn(places, name))
 
+/** `@Status(202)` of the program's own, where a filter sets that status for all methods with it */
+const markSending = (
+  { program, names }: Tracing,
+  { marks }: FunctionCode,
+  { module }: Marks,
+): Mark | undefined =>
+  marks.find(({ name }) => {
+    const own = names.find(module, name, 'type')
+    return (
+      own?.is === 'type' &&
+      own.code.marks.some((one) => one.name === 'NameBinding') &&
+      program
+        .building('java', 'ContainerResponseFilter')
+        .map(({ path }) => program.excerpt(path, 1, Number.POSITIVE_INFINITY))
+        .some((source) => source.includes('.setStatus(') && new RegExp(`\\b${name}\\b`).test(source))
+    )
+  })
+
 /** `@FormDataParam("file") FormDataContentDisposition detail` has the name of the file that is sent. */
 const isAboutFile = ({ type }: Parameter) => type?.is === 'named' && /ContentDisposition$/.test(type.name)
 
@@ -310,7 +329,7 @@ const dialect: Dialect = {
     const isOptional = parameter.marks.every(({ name }) => !needs.test(name))
     if (mark) return { from: places[mark.name]!, ...nameIn(marks, mark, 'value'), isOptional }
     if (parameter.marks.some(({ name }) => name === 'BeanParam')) {
-      readBean(parameter, marks, reading)
+      readBean(parameter, reading)
       return { from: 'nothing' }
     }
     // Quarkus takes a parameter that is called like a part of the address for that part.
@@ -322,8 +341,10 @@ const dialect: Dialect = {
       isAboutFile(parameter)
     return { from: isGiven ? 'nothing' : 'body' }
   },
-  status: (_, code, marks) => {
-    const said = statusOf(marks.value(marks.find(code, 'ResponseStatus'), 'value'))
+  status: ({ tracer }, code, marks) => {
+    const said = statusOf(
+      marks.value(marks.find(code, 'ResponseStatus') ?? markSending(tracer, code, marks), 'value'),
+    )
     const isNothing = code.returns?.is === 'named' && code.returns.name === 'void'
     return said ?? (isNothing ? '204' : '200')
   },
@@ -331,24 +352,29 @@ const dialect: Dialect = {
   produces: (code, type, marks) => mediaOf(code, type, marks, 'Produces'),
 }
 
-/** The fields of a bean say where they come from. */
-function readBean(
-  parameter: Parameter,
-  _: Marks,
-  { tracer, contract, route }: Parameters<Dialect['argument']>[2],
-): void {
-  const meaning = parameter.type && tracer.meanings.of({ type: parameter.type, module: route.module })
-  if (meaning?.is !== 'defined') return
-  const marks = new Marks(tracer, meaning.module)
-  for (const field of meaning.code.fields) {
+function readBean({ type }: Parameter, reading: Reading): void {
+  const meaning = type && reading.tracer.meanings.of({ type, module: reading.route.module })
+  if (meaning?.is === 'defined') readFields(reading, meaning.code, meaning.module)
+}
+
+/** `@HeaderParam("X-Shop") String shop`: fields of a bean or a resource, and of what it builds on, say where they come from. */
+function readFields(reading: Reading, type: TypeCode, module: Module, depth = 0): void {
+  const { tracer, contract } = reading
+  const marks = new Marks(tracer, module, type)
+  for (const field of type.fields) {
     const mark = field.marks.find(({ name }) => Object.hasOwn(places, name))
     const place = mark && places[mark.name]
     if (place !== 'path' && place !== 'query' && place !== 'header' && place !== 'cookie') continue
     const input = contract[place].get(marks.text(mark, 'value') ?? field.name)
     input.schema = undefined
-    if (field.type) input.typed = { type: field.type, module: meaning.module }
+    if (field.type) input.typed = { type: field.type, module }
+  }
+  for (const base of depth < deepest ? type.bases : []) {
+    const of = tracer.meanings.of({ type: base, module })
+    if (of.is === 'defined' && of.code !== type) readFields(reading, of.code, of.module, depth + 1)
   }
 }
+const deepest = 5
 
 function mediaOf(code: FunctionCode, type: TypeCode, marks: Marks, name: string): string | undefined {
   const said = marks.value(marks.find(code, name) ?? marks.find(type, name), 'value')

@@ -140,6 +140,8 @@ export const signInOf = onceAround((tracer, file): SignIn | undefined => {
   const read = set
     ? [set]
     : [...guardSources(tracer, file)].flatMap((source) => credentialsIn(tracer, file, source) ?? [])
+  // Filters that look for several keys don't say which of them people have.
+  if (new Set(read.map(({ scheme }) => JSON.stringify(scheme))).size > 1) return undefined
   return strongest(read.length > 0 ? read : (userNoted(tracer, file) ?? sessionOf(tracer, file)))
 })
 
