@@ -98,7 +98,7 @@ export type Given = (
 /** What is known of packages: their functions, methods and properties, as `express.Router.get`. */
 export interface Knowledge {
   /** Types of packages that a program's own files describe, such as the models of its store. */
-  types?: Record<string, (tracer: Tracing, of: readonly Typed[]) => JsonObject>
+  types?: Record<string, (tracer: Tracing, of: readonly Typed[]) => JsonObject | undefined>
   derived?: Record<string, Derived>
   given?: Record<string, Given>
   calls?: Record<string, Native>

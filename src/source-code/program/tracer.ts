@@ -82,7 +82,7 @@ export class Tracer implements Following {
   /** Steps kept back from code that adds no routes, while such code is followed. */
   #spare = 0
   readonly #prepared = new Set<Module>()
-  readonly #types: ReadonlyMap<string, (tracer: Tracing, of: readonly Typed[]) => JsonObject>
+  readonly #types: ReadonlyMap<string, (tracer: Tracing, of: readonly Typed[]) => JsonObject | undefined>
   readonly #derived: ReadonlyMap<string, Derived>
   readonly #given: ReadonlyMap<string, Given>
   readonly #members: Members

@@ -211,7 +211,10 @@ function handed(way: Way, name: string): Thing | undefined {
 /** What a method gives where there is nothing to call it on: `name.IsNullOrWhiteSpace()`, `name.Trim()` */
 function lacking(way: Way, name: string, args: Given): Thing | undefined {
   if (!way.incomplete) return undefined
-  if (/^IsNullOr(?:Empty|WhiteSpace)$/.test(name)) return decided(true)
+  // Packages add its opposite to texts: `search.Name.IsNotNullOrEmpty()`
+  if (/^Is(?:Not)?NullOr(?:Empty|WhiteSpace)$/.test(name)) return decided(!name.startsWith('IsNot'))
+  // `int? page`: nothing has these, too.
+  if (/^(?:ToString|GetValueOrDefault|Equals|GetHashCode)$/.test(name)) return unknown
   const own = extensionOf(way, name, args)
   if (own) return way.call(started(own, true), [missing, ...args])
   way.miss()

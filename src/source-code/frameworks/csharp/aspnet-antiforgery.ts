@@ -64,8 +64,10 @@ export function noteForgery(
   const isAsked = own
     ? own.name !== 'IgnoreAntiforgeryToken'
     : isPage || around.some(({ isForAll }) => isForAll)
+  // Above an action, that attribute means all methods.
   const isSafe =
-    /^(?:GET|HEAD|OPTIONS|TRACE)$/.test(contract.method) && own?.name !== 'ValidateAntiForgeryToken'
+    /^(?:GET|HEAD|OPTIONS|TRACE)$/.test(contract.method) &&
+    (isPage || own?.name !== 'ValidateAntiForgeryToken')
   if (isAsked && !isSafe) ask(contract, around)
 }
 

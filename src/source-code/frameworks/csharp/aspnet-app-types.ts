@@ -1,8 +1,10 @@
 import type { JsonObject } from '../../../base/record'
-import type { Knowledge } from '../../program/natives'
+import type { Knowledge, Tracing } from '../../program/natives'
+import type { Typed } from '../../program/values'
 import { binary, boolean, each, format, int32, int64, string } from '../../types/basics'
 import { allGiven, orNothing } from '../../types/csharp'
 import { schemasOf } from '../../types/schemas'
+import { hasModules } from './aspnet-programs'
 
 // What services of applications give back and take: types of their package that those of a program build on.
 
@@ -46,6 +48,11 @@ const asked: Record<string, Record<string, JsonObject>> = {
   PagedAndSortedResultRequestDto: { ...page, skipCount: int32, sorting: orNothing('string') },
 }
 
+const listOf = (tracer: Tracing, type: Typed | undefined): JsonObject => ({
+  type: 'array',
+  items: type ? schemasOf(tracer).ofType(type) : {},
+})
+
 export const appTypes: Knowledge['types'] = {
   ...Object.fromEntries(
     Object.entries(things).map(([name, own]) => [
@@ -56,11 +63,9 @@ export const appTypes: Knowledge['types'] = {
   ...Object.fromEntries(Object.entries(asked).map(([name, own]) => [name, () => allGiven(own)])),
   ExtraPropertyDictionary: () => anything,
   ...each('IRemoteStreamContent RemoteStreamContent', () => binary),
+  // Other packages have these, too, and name their parts otherwise.
   ListResultDto: (tracer, [type]) =>
-    allGiven({ items: { type: 'array', items: type ? schemasOf(tracer).ofType(type) : {} } }),
+    hasModules(tracer) ? allGiven({ items: listOf(tracer, type) }) : undefined,
   PagedResultDto: (tracer, [type]) =>
-    allGiven({
-      items: { type: 'array', items: type ? schemasOf(tracer).ofType(type) : {} },
-      totalCount: int64,
-    }),
+    hasModules(tracer) ? allGiven({ items: listOf(tracer, type), totalCount: int64 }) : undefined,
 }

@@ -14,7 +14,8 @@ import {
 } from '../../program/values'
 import { isHarmless } from '../../sign-in/names'
 import { refusal } from '../../sign-in/refusing'
-import { each } from '../../types/basics'
+import { each, string } from '../../types/basics'
+import { allGiven } from '../../types/csharp'
 import { isEmpty } from '../../types/left-open'
 import { schemasOf } from '../../types/schemas'
 import { methodOf } from '../marks'
@@ -174,9 +175,48 @@ function noteHeaders({ tracer, contract }: Reading, filter: Located<'function'>)
 const mapChecks: Native = (call) => {
   const endpoint = map('GET')({ ...call, args: [call.args[0] ?? unknown, outside('HealthChecks')] })
   const said = saidBy({ ...call, self: endpoint })
-  said?.replies.push(...['200', '503'].map((status) => ({ status, schema: texts, mediaType: 'text/plain' })))
+  const report = reportOf(call)
+  said?.replies.push(...['200', '503'].map((status) => ({ status, ...report })))
   return endpoint
 }
+
+/** `new HealthCheckOptions { ResponseWriter = WriteReport }`: without one, the answer is a word. */
+function reportOf({ tracer, args, module }: Call): Partial<Reply> {
+  const writer = args[1] && oneOf(tracer.member(args[1], 'ResponseWriter', module))
+  if (writer?.is === 'outside' && /(?:^|\.)UIResponseWriter\.Write/.test(writer.path))
+    return { schema: healthReport, mediaType: 'application/json' }
+  if (writer?.is !== 'function') return { schema: texts, mediaType: 'text/plain' }
+  const { contract } = tracer
+  const own = new Contract('GET')
+  own.isAnswering = true
+  tracer.contract = own
+  tracer.limited(5000, () =>
+    tracer.call(writer, [outside('HttpContext'), outside('HealthReport')], writer.scope.module),
+  )
+  tracer.contract = contract
+  const { status, ...written } = own.replies.find((one) => one.mediaType) ?? { status: '' }
+  return status ? written : { value: unknown, mediaType: 'application/json' }
+}
+
+const healthReport = allGiven({
+  status: string,
+  totalDuration: string,
+  entries: {
+    type: 'object',
+    additionalProperties: {
+      type: 'object',
+      properties: {
+        data: { type: 'object', additionalProperties: true },
+        description: string,
+        duration: string,
+        exception: string,
+        status: string,
+        tags: { type: 'array', items: string },
+      },
+      required: ['data', 'duration', 'status'],
+    },
+  },
+})
 
 /** All its endpoints require a sign-in. */
 export const closeAll = (router: Router): void =>

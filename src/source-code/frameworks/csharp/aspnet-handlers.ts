@@ -16,6 +16,7 @@ import {
   outside,
   plainTextOf,
   type Typed,
+  unknown,
   type Value,
 } from '../../program/values'
 import { binary } from '../../types/basics'
@@ -28,7 +29,7 @@ import { statusOf } from '../status'
 import { noteAsked, sets } from './aspnet-asked'
 import { foreignBase } from './aspnet-marks'
 import { argumentFor, noteOwnParts, type Sent } from './aspnet-parameters'
-import { hasWritten, usualStatus } from './aspnet-responses'
+import { hasWritten, typeSet, usualStatus } from './aspnet-responses'
 import { type Result, resultIn, statuses } from './aspnet-results'
 import { noteHandler } from './aspnet-sign-in'
 
@@ -200,14 +201,19 @@ function noteAnswers(
     !writesItself({ tracer, contract }, code, module)
   const isNothing = inner ? givesNothing(inner) : isSilent
   if (hasWritten(contract) && (isNothing || !inner || isResult)) return
-  if (isNothing) add(usual, {})
+  // `XmlWriter.Create(Response.Body)` of a package writes the answer.
+  const isUnread = isNothing && !hasWritten(contract) && handsOutBody({ tracer, contract }, code, module)
+  if (isUnread) add(usual, { value: unknown, mediaType: typeSet(contract) ?? 'application/json' })
+  else if (isNothing) add(usual, {})
   else if (typed) {
     const { type } = typed
     const whole = emptied === 'gone' && type.is === 'nullable' ? type.of : type
     const isText = whole.is === 'named' && whole.name === 'string'
     const isFile = schemasOf(tracer).ofType({ ...typed, type: whole }).format === binary.format
     const mediaType = isText ? 'text/plain' : isFile ? 'application/octet-stream' : 'application/json'
-    add(usual, { typed: { ...typed, type: whole }, mediaType })
+    if (rest.length > 0 && rest.every((one) => tellsMore(tracer, typed, one)))
+      for (const one of rest) add(usual, { value: one })
+    else add(usual, { typed: { ...typed, type: whole }, mediaType })
     if (whole !== type) add('204', {})
   } else for (const one of rest) if (!isNull(one)) add(usual, { value: one })
 }
@@ -240,12 +246,25 @@ function isOfAnotherClass(tracer: Tracing, typed: Typed, value: Value): boolean 
   )
 }
 
+/** `class Answer { public object Data { get; set; } }`: what a handler puts there is known only from what it makes. */
+function tellsMore(tracer: Tracing, typed: Typed, value: Value): boolean {
+  const said = tracer.meanings.of(typed)
+  const isOpen = (one: Defined, depth = 0): boolean =>
+    one.code.fields.some(({ type, fixed }) => !fixed && type !== undefined && isVague(type)) ||
+    (depth < 5 &&
+      tracer.meanings.bases(one).some((type) => {
+        const above = tracer.meanings.of(type)
+        return above.is === 'defined' && isOpen(above, depth + 1)
+      }))
+  return said.is === 'defined' && allOf(value).every(({ is }) => is === 'object') && isOpen(said)
+}
+
 /** `ActionResult<Car>` also allows a list, `Accepted(cars)`, a file, or no more than a key: `Created(path, car.Id)`. */
 function isOther(tracer: Tracing, typed: Typed, { status, value }: Result): boolean {
   const schemas = schemasOf(tracer)
   const said = schemas.ofType(typed)
   if (said.$ref === undefined || value === undefined) return false
-  if (isOfAnotherClass(tracer, typed, value)) return true
+  if (isOfAnotherClass(tracer, typed, value) || tellsMore(tracer, typed, value)) return true
   const given = schemas.ofValue(value)
   const isKey = status === '201' && /^(?:string|integer)$/.test(`${given.type}`)
   const isFile = given.format === binary.format
@@ -259,17 +278,23 @@ function isOther(tracer: Tracing, typed: Typed, { status, value }: Result): bool
 const saysNothing = (type: Type): boolean =>
   isVague(type) || (type.is === 'named' && type.of.length === 1 && saysNothing(type.of[0]!))
 
-/** `context.Response.WriteAsync("pong")`, in a handler or in what it calls */
-const writesItself = (
-  { tracer: { program }, contract }: Pick<Reading, 'tracer' | 'contract'>,
-  code: FunctionCode,
-  module: Module,
-): boolean =>
-  [[code, module] as const, ...contract.helpers].some(([{ line, lastLine }, { path }]) =>
-    /\bResponse\.(?:Body|Write|Redirect|SendFile|StatusCode|CopyTo|StartAsync)|\bHttpResponse\b/.test(
-      program.excerpt(path, line, lastLine),
-    ),
-  )
+/** Whether a handler does something, or what it calls. */
+const does =
+  (what: RegExp) =>
+  (
+    { tracer: { program }, contract }: Pick<Reading, 'tracer' | 'contract'>,
+    code: FunctionCode,
+    module: Module,
+  ): boolean =>
+    [[code, module] as const, ...contract.helpers].some(([{ line, lastLine }, { path }]) =>
+      what.test(program.excerpt(path, line, lastLine)),
+    )
+
+/** `context.Response.WriteAsync("pong")` */
+const writesItself = does(
+  /\bResponse\.(?:Body|Write|Redirect|SendFile|StatusCode|CopyTo|StartAsync)|\bHttpResponse\b/,
+)
+const handsOutBody = does(/\bResponse\.Body(?:Writer)?\b(?!\s*=[^=])/)
 
 /** `[ProducesResponseType(typeof(User), 200)]`; one without a type leaves that to the code. */
 function notePromises(

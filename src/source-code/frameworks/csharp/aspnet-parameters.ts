@@ -174,8 +174,14 @@ type Defined = Meaning & { is: 'defined' }
 
 /** The fields of a type and of those that it builds on, as parameters. */
 function* partsOf(tracer: Tracing, owner: Defined, depth = 0): Generator<[Parameter, Defined]> {
-  for (const { name, type, marks, optional, fixed, computed } of owner.code.fields) {
-    const part = { name: csharpName(name), marks, ...(type && { type }), ...(optional && { optional }) }
+  for (const { name, type, marks, value, optional, fixed, computed } of owner.code.fields) {
+    const part = {
+      name: csharpName(name),
+      marks,
+      ...(type && { type }),
+      ...(value && { value }),
+      ...(optional && { optional }),
+    }
     if (!fixed && !computed) yield [part, owner]
   }
   for (const base of depth < 5 ? tracer.meanings.bases(owner) : []) {
@@ -200,8 +206,12 @@ export function noteOwnParts(reading: Reading, owner: Located<'type'>, sent: Sen
         contract.method === 'GET' &&
         args.some((one) => one.name === 'SupportsGet'),
     )
-  for (const one of partsOf(tracer, { ...owner, is: 'defined', bound: new Map() }))
-    if (isBound(one)) notePart(reading, one, sent)
+  for (const one of partsOf(tracer, { ...owner, is: 'defined', bound: new Map() })) {
+    const [part, of] = one
+    // `[BindProperty(SupportsGet = true)] public DateTime Since { get; set; } = DateTime.Today;`
+    const isUsual = part.value !== undefined && !(part.value.is === 'constant' && part.value.value === null)
+    if (isBound(one)) notePart(reading, [isUsual ? { ...part, optional: true } : part, of], sent)
+  }
 }
 
 /** What a handler gets for a parameter; where that comes from is noted in the contract. */
@@ -244,7 +254,10 @@ export function argumentFor(
     if (typed && isReference(tracer, typed)) return !isPage && isStrict(tracer, module) !== false
     if (sent === undefined || sent === 'either') return true
     const isChoice = meaning?.is === 'defined' && meaning.code.sort === 'enum'
-    return !isChoice && (!/^(?:boolean|integer|number)$/.test(`${type}`) || /id$/i.test(name))
+    return (
+      !isChoice &&
+      (!/^(?:boolean|integer|number)$/.test(`${type}`) || (type !== 'boolean' && /id$/i.test(name)))
+    )
   }
   const note = (input: Input, own = typed && !found ? schemas.inAddress(typed) : schema): Value => {
     const { type, ...rest } = own

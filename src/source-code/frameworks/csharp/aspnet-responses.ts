@@ -14,6 +14,10 @@ const written = new WeakSet<Contract>()
 /** Whether code has written an answer itself that is no error. */
 export const hasWritten = (contract: Contract): boolean => written.has(contract)
 
+/** `Response.ContentType = "application/xml"` */
+const types = new WeakMap<Contract, string>()
+export const typeSet = (contract: Contract): string | undefined => types.get(contract)
+
 /** Lines between a status and what is written with it. */
 const nearest = 8
 
@@ -69,6 +73,11 @@ const signOut: Native = ({ tracer: { contract }, args }) => {
 export const responses: Record<string, Native> = {
   ...each('any.SignOutAsync HttpContext.SignOutAsync', signOut),
   'HttpResponse.StatusCode=': setStatus,
+  'HttpResponse.ContentType=': ({ tracer: { contract }, args }) => {
+    const type = plainTextOf(args[0])
+    if (type) types.set(contract, type.replace(/\s*;.*/, ''))
+    return undefined
+  },
   ...methodsOf<Native>(['HttpResponse'], {
     WriteAsJsonAsync: write(),
     WriteAsync: write({ mediaType: 'text/plain' }),

@@ -111,6 +111,13 @@ export function noteSignIn(
     contract.guards.push(guardOf(reading, filter, names))
 }
 
+/** `await authorization.AuthorizeAsync(context.HttpContext.User, context, new ModuleRequirement())`: those refuse it. */
+function handsOver({ program }: Tracing, { code, scope }: Located<'function'>): boolean {
+  const text = program.excerpt(scope.module.path, code.line, code.lastLine)
+  const [, whole = ''] = /^[^(]*\(\s*[\w.]+\s+(\w+)\s*\)/.exec(text) ?? []
+  return whole !== '' && new RegExp(`\\.AuthorizeAsync\\([^;]*,\\s*${whole}\\s*,`).test(text)
+}
+
 /** What a filter of the program's own does: it asks all, whatever is allowed, unless it looks for that itself. */
 function guardOf(
   reading: Reading,
@@ -123,6 +130,8 @@ function guardOf(
   if (!mayRefuse) return { does: 'passes' }
   if (marks.has('AllowAnonymous') && /AllowAnonymous/.test(source)) return { does: 'passes' }
   const guard = filterGuard(reading, runs, marks)
+  if (guard.does === 'passes' && handsOver(reading.tracer, runs))
+    return { does: 'asks', ...waysOf(reading.tracer, reading.route.module, []) }
   if (guard.does === 'passes' || (guard.does !== 'unknown' && guard.by)) return guard
   const by = guard.by ?? signInIn(source)
   const ways = by ? { by } : waysOf(reading.tracer, reading.route.module, [])

@@ -31,6 +31,10 @@ interface Handed {
   reply: Reply
   value: Value
   made: Value[]
+  /** The handler comes after the first half of the filter, so that this half can only answer in its place. */
+  isAhead: boolean
+  /** It does at times, such as with what a cache has kept of the same. */
+  isSpared?: true
 }
 const context = 'aspnet.Answer'
 const result = 'aspnet.Answered'
@@ -47,10 +51,11 @@ export function noteWrapped({ tracer, contract }: Reading, module: Module, marks
     for (const reply of contract.replies) {
       if (!reply.status.startsWith('2') || !reply.mediaType?.includes('json')) continue
       const value = reply.value ?? (reply.typed ? tracer.instance(reply.typed) : unknown)
-      const data: Handed = { reply, value, made: [] }
+      const data: Handed = { reply, value, made: [], isAhead: /^OnAction/.test(wraps!.code.name) }
       tracer.limited(3000, () =>
         tracer.call(wraps!, [outside(context, { data }), outside(`${context}.next`, { data })], module),
       )
+      if (data.isSpared && data.made.length === 0) continue
       const made = data.made.flatMap((one) => resultIn(one) ?? [])
       const good = made.flatMap(({ status, value }) => (status.startsWith('2') && value ? value : []))
       // It only refuses some requests: `context.Result = new BadRequestObjectResult(errors)`
@@ -97,7 +102,11 @@ export const wrappers: { calls: Record<string, Native>; members: Record<string, 
   calls: {
     [`${context}.Result=`]: put,
     // `var executed = await next();`
-    [`${context}.next`]: ({ data }) => outside(context, { data }),
+    [`${context}.next`]: ({ data }) => {
+      const handed = data as Handed
+      if (handed.isAhead && handed.made.splice(0).length > 0) handed.isSpared = true
+      return outside(context, { data })
+    },
     [`${result}.Value=`]: ({ self, args: [value] }) => {
       const handed = handedTo(self)
       if (handed && value)

@@ -98,7 +98,9 @@ function read(tracer: Tracing, module: Module): void {
       if (answered.length === 0 && isWebApi && (named ?? beside[0]) !== undefined && isWebApiAction(method))
         answered.push({ verb: verbOfName(method), paths: [] })
       const isAnswering = isAction(method)
-        ? beside.length > 0 || byConvention
+        ? beside.length > 0 ||
+          byConvention ||
+          (own.length > 0 && !marks.find({ marks: around }, 'ApiController'))
         : isPlacedItself || given.some(({ path }) => !path.includes('{action'))
       const usualVerb = given.find(({ verb }) => verb)?.verb ?? (takesBody(method) ? 'POST' : 'GET')
       if (answered.length === 0 && isAnswering) answered.push({ verb: usualVerb, paths: [] })
