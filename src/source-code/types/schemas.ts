@@ -9,7 +9,7 @@ import { fieldsIn, type Meaning } from '../program/meanings'
 import type { Derived, Tracing } from '../program/natives'
 import { once } from '../program/once'
 import { partlyKnown } from '../program/partly-known'
-import { components, heldIfThere, maybeLacking, Shape } from '../program/shape'
+import { components, heldIfThere, maybeLacking, Shape, without } from '../program/shape'
 import { isVague } from '../program/vague'
 import type { Input } from '../program/values'
 import {
@@ -1270,6 +1270,18 @@ export class Schemas {
     }
   }
 
+  /** `data['owner_id'] = user.id; OrderIn(**data)`: nobody has to send that. */
+  #withoutWritten(schema: JsonObject, typed: Typed, { written }: Input): JsonObject {
+    if (written.size === 0 || typed.module.language !== 'python') return schema
+    const fields = fieldsIn(this.tracer.meanings.of(typed)) ?? []
+    const names = fields.flatMap((one) => {
+      const value = written.get(one.name)
+      const said = typeRules.python.property(one, { ...emptyOwner, fields: [...fields] })?.name ?? one.name
+      return value ? [[said, value] as const] : []
+    })
+    return names.length > 0 ? without(this.resolved(schema), new Map(names)) : schema
+  }
+
   /** The field that is written by this name: `Payload any `json:"data"``. */
   #fieldWritten(typed: Typed, name: string): Field | undefined {
     const fields = fieldsIn(this.tracer.meanings.of(typed)) ?? []
@@ -1316,7 +1328,7 @@ export class Schemas {
       }
     }
     if (input.typed) {
-      const said = this.ofType(input.typed, depth + 1)
+      const said = this.#withoutWritten(this.ofType(input.typed, depth + 1), input.typed, input)
       // In Java, the declared type counts, though the value arrives as a text.
       const isMade = input.schema === texts && input.typed.module.language === 'java'
       return isMade ? said : limited(said, input.schema)
