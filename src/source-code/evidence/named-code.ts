@@ -139,10 +139,21 @@ export class NamedCode {
     return at < 0 ? undefined : this.excerpts.statement(module, code.line + at)
   }
 
+  /** Most words name none, and to look for them through all that a file imports takes long. */
+  #isNoType({ language, types, code }: Module, name: string): boolean {
+    return (
+      /^(?:csharp|java)$/.test(language) &&
+      /^\w+$/.test(name) &&
+      !types.has(name) &&
+      this.tracer.program.defining(language, name).length === 0 &&
+      !code.imports.some(({ local }) => local === name)
+    )
+  }
+
   /** Some frameworks look for classes in places of their own: then the only one of that name is meant. */
   #typeNamed(module: Module, name: string): Located<'type'> | undefined {
     const { meanings, program } = this.tracer
-    const found = meanings.find(module, name)
+    const found = this.#isNoType(module, name) ? undefined : meanings.find(module, name)
     if (found?.is === 'type' && !(module.language === 'csharp' && this.#isInner(found, module, name)))
       return found
     if (this.#isForeign(module, name)) return undefined

@@ -1,7 +1,7 @@
 import { serverFrameworks } from '../../codescan/model/frameworks'
 import type { Framework } from '../frameworks/framework'
 import { frameworks } from '../frameworks/frameworks'
-import { languageOf } from '../languages/languages'
+import { type LanguageId, languageOf } from '../languages/languages'
 
 // Packages and conventions that make routes in ways that the scan can't read: it reports programs that use them. What a
 // framework of ours says that it uses is read, and needs no change here.
@@ -37,7 +37,15 @@ const ofPython =
 const ofPhp =
   /^[ \t]*use \\?(Cake\\Routing|CodeIgniter\\Router|FastRoute|Flarum\\Http|Laminas\\Router|League\\Route|Mezzio|Phalcon\\Mvc|yii\\(?:web|rest))\\/m
 
-const all = [packages, others, ofGo, ofGateway, ofGimlet, ofNet, ofRust, ofPython, ofPhp]
+const makers: Record<LanguageId, readonly RegExp[]> = {
+  javascript: [packages],
+  java: [others],
+  go: [ofGo, ofGateway, ofGimlet],
+  csharp: [ofNet],
+  rust: [ofRust],
+  python: [ofPython],
+  php: [ofPhp],
+}
 
 /** Files whose place is their address. Others have the same places: those that we read are known by their names. */
 const places: [name: string, path: RegExp, text: RegExp][] = [
@@ -63,9 +71,11 @@ export function unreadIn(
 ): string | undefined {
   const place = places.find(([name, where, what]) => !labels.has(name) && where.test(path) && what.test(text))
   if (place) return place[0]
-  const language = !languageOf(path) && languages.find(([, of]) => of.test(path) && answers.test(text))
-  if (language) return language[0]
-  for (const one of all) {
+  const language = languageOf(path)?.id
+  const other = !language && languages.find(([, of]) => of.test(path) && answers.test(text))
+  if (other) return other[0]
+  // What isn't read runs where Java does.
+  for (const one of makers[language ?? 'java']) {
     const found = one.exec(text)
     if (found && !read.some(({ uses }) => uses?.test(lineAt(text, found.index)))) return found[1]
   }

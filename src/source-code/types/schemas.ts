@@ -9,7 +9,7 @@ import { fieldsIn, type Meaning } from '../program/meanings'
 import type { Derived, Tracing } from '../program/natives'
 import { once } from '../program/once'
 import { partlyKnown } from '../program/partly-known'
-import { components, heldIfThere, maybeLacking, Shape } from '../program/shape'
+import { components, heldIfThere, maybeLacking, Shape, without } from '../program/shape'
 import { isVague } from '../program/vague'
 import type { Input } from '../program/values'
 import {
@@ -69,6 +69,7 @@ function isForeignChoice(name: string, { type, module }: Typed): boolean {
 const isAnyJson = /^(?:Input)?Json(?:Value)?$/
 /** One of so many types could be anything. */
 const mostKinds = 40
+const fewKinds = 3
 /** A value with more parts than this is no single answer, but the sum of all that it may become. */
 const mostParts = 1500
 /** Steps that suffice to follow what a type shows of itself. */
@@ -683,6 +684,8 @@ export class Schemas {
     if (!typeRules[module.language].isWrittenAsOwn?.(code, this.habits)) return undefined
     const below = this.#buildingOn(code, module)
     if (below.length === 0) return undefined
+    // `interface Id { boolean isNumber(); }`: what many things can do says little of how each is written.
+    const most = code.sort === 'interface' ? fewKinds : mostKinds
     const fieldsOf = (schema: JsonObject) => Object.keys(recordOf(this.resolved(schema).properties))
     const usual = this.#component(meaning, depth)
     const known = new Set(fieldsOf(usual))
@@ -695,7 +698,7 @@ export class Schemas {
       return fields.length !== known.size || fields.some((name) => !known.has(name))
     })
     if (others.length === 0) return usual
-    if (below.length > mostKinds) return {}
+    if (below.length > most) return {}
     return all.length === 1 ? all[0]! : { anyOf: all }
   }
 
@@ -1268,6 +1271,18 @@ export class Schemas {
     }
   }
 
+  /** `data['owner_id'] = user.id; OrderIn(**data)`: nobody has to send that. */
+  #withoutWritten(schema: JsonObject, typed: Typed, { written }: Input): JsonObject {
+    if (written.size === 0 || typed.module.language !== 'python') return schema
+    const fields = fieldsIn(this.tracer.meanings.of(typed)) ?? []
+    const names = fields.flatMap((one) => {
+      const value = written.get(one.name)
+      const said = typeRules.python.property(one, { ...emptyOwner, fields: [...fields] })?.name ?? one.name
+      return value ? [[said, value] as const] : []
+    })
+    return names.length > 0 ? without(this.resolved(schema), new Map(names)) : schema
+  }
+
   /** The field that is written by this name: `Payload any `json:"data"``. */
   #fieldWritten(typed: Typed, name: string): Field | undefined {
     const fields = fieldsIn(this.tracer.meanings.of(typed)) ?? []
@@ -1314,7 +1329,7 @@ export class Schemas {
       }
     }
     if (input.typed) {
-      const said = this.ofType(input.typed, depth + 1)
+      const said = this.#withoutWritten(this.ofType(input.typed, depth + 1), input.typed, input)
       // In Java, the declared type counts, though the value arrives as a text.
       const isMade = input.schema === texts && input.typed.module.language === 'java'
       return isMade ? said : limited(said, input.schema)

@@ -1,4 +1,4 @@
-import type { FunctionCode, Parameter, Type, TypeCode } from '../../code'
+import type { FunctionCode, Mark, Parameter, Type, TypeCode } from '../../code'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { type Located, type Module, oneOf, plainTextOf, unknown, type Value } from '../../program/values'
 import { isTestFile } from '../../test-files'
@@ -298,6 +298,24 @@ const places: Record<string, Argument['from']> = {
 
 const placeOf = (parameter: Parameter) => parameter.marks.find(({ name }) => Object.hasOwn(places, name))
 
+/** `@Status(202)` of the program's own, where a filter sets that status for all methods with it */
+const markSending = (
+  { program, names }: Tracing,
+  { marks }: FunctionCode,
+  { module }: Marks,
+): Mark | undefined =>
+  marks.find(({ name }) => {
+    const own = names.find(module, name, 'type')
+    return (
+      own?.is === 'type' &&
+      own.code.marks.some((one) => one.name === 'NameBinding') &&
+      program
+        .building('java', 'ContainerResponseFilter')
+        .map(({ path }) => program.excerpt(path, 1, Number.POSITIVE_INFINITY))
+        .some((source) => source.includes('.setStatus(') && new RegExp(`\\b${name}\\b`).test(source))
+    )
+  })
+
 /** `@FormDataParam("file") FormDataContentDisposition detail` has the name of the file that is sent. */
 const isAboutFile = ({ type }: Parameter) => type?.is === 'named' && /ContentDisposition$/.test(type.name)
 
@@ -323,8 +341,10 @@ const dialect: Dialect = {
       isAboutFile(parameter)
     return { from: isGiven ? 'nothing' : 'body' }
   },
-  status: (_, code, marks) => {
-    const said = statusOf(marks.value(marks.find(code, 'ResponseStatus'), 'value'))
+  status: ({ tracer }, code, marks) => {
+    const said = statusOf(
+      marks.value(marks.find(code, 'ResponseStatus') ?? markSending(tracer, code, marks), 'value'),
+    )
     const isNothing = code.returns?.is === 'named' && code.returns.name === 'void'
     return said ?? (isNothing ? '204' : '200')
   },
