@@ -203,6 +203,10 @@ export class Members {
       input === path && module.language === 'javascript' && /^[a-z_]\w*$/i.test(name) && !isCalled
     if (isAdded && variables.length > 0 && !variables.some((one) => isVariable(one, name))) return unset
     const self: Value = { is: 'input', input }
+    // `request.headers.environ['HTTP_AUTHORIZATION']`
+    const { header, environment } = this.tracer.contract
+    if (input === header && name === 'environ' && module.language === 'python')
+      return { is: 'input', input: environment }
     const typed = input.typed && this.own(this.tracer.instance(input.typed), name, module)
     if (typed && (isCalled ? typed.is === 'function' : isKnown(typed))) {
       // `if (!request.query.room) …`: whatever its type says, the code may ask for a parameter.

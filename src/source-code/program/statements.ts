@@ -986,11 +986,12 @@ export class Statements {
     if (name && to.is === 'member' && scope.module.language === 'python')
       storedIn(this.tracer, held, name, value)
     // `request.body.owner = request.user.id`, but not `request.body.name = trimmed(request.body.name)`
-    const isOwnPart = owner.is === 'input' && name !== undefined && to.is === 'member'
+    const isOwnPart = owner.is === 'input' && name !== undefined && to.is === (isPython ? 'item' : 'member')
     const isScript = scope.module.language === 'javascript'
     // `ctx.params.article = await find(ctx.params.slug)` is always one more.
     const isApart = isOwnPart && owner.input === this.tracer.contract.path
-    if (isOwnPart && isScript && (this.#ownDoubts === 0 || isApart) && !owner.input.members.has(name))
+    const isWritten = (isScript || isPython) && (this.#ownDoubts === 0 || isApart)
+    if (isOwnPart && isWritten && !owner.input.members.has(name))
       owner.input.written.set(name, this.#ownDoubts === 0 ? value : unknown)
     if (isScript && owner.is === 'input' && name !== undefined && owner.input.members.has(name))
       owner.input.renewed.add(name)
@@ -1125,7 +1126,10 @@ function keepNames(tracer: Following, scope: Scope, inner: readonly Scope[], isA
     const value = eitherOf(all)
     // `if found is None: found = {}`: of what was found before, nothing is known.
     const isTold = (one: Value) => isKnown(one) && one !== atLeastNothing
-    const isOpen = !all.every(isTold) && isKnown(value) && allOf(value).every(isPlaceholder)
+    const isOpen =
+      !all.every(isTold) &&
+      isKnown(value) &&
+      allOf(value).every((one) => isPlaceholder(one) || saysFailed(one))
     const kept = isOpen && tracer.contract.isAnswering ? { ...value } : value
     if (kept !== value) partlyKnown(tracer).add(kept)
     scope.names.set(name, kept)
@@ -1137,6 +1141,12 @@ const isPlaceholder = (value: Value): boolean =>
   (value.is === 'text' && value.text === '') ||
   (value.is === 'list' && value.items.length === 0) ||
   (value.is === 'object' && !value.type && !value.like && !value.each && value.members.size === 0)
+
+/** `try: found = read(); except Failed as error: found = {'message': str(error)}`: others get what was read. */
+const saysFailed = (value: Value): boolean =>
+  value.is === 'object' &&
+  value.members.size > 0 &&
+  [...value.members.keys()].every((name) => /^(?:errors?|message|msg|detail|reason)$/i.test(name))
 
 /** `except ImportError: reader = None`, where the lines before that have loaded it. */
 const importedAs = (names: Names, module: Module, name: string): Value | undefined =>

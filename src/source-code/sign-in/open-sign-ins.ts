@@ -61,7 +61,7 @@ const checksToken = /\bverify\w*\(\s*\w*token/i
 
 /** Functions that check a signature in the request: `checkTelegramAuth(initData)`. */
 export const checksSignature =
-  /^(?!.*(?:limit|timeout|requires?_?no_?auth))[\w.]*(?:check|verif\w*|validat\w*|require|ensure|assert)_?\w*(?:auth(?!or(?!i[sz]))|signature|hmac|init_?data)\w*$/im
+  /^(?!.*(?:limit|timeout|requires?_?no_?auth|auth_?(?:disabled|off)))[\w.]*(?:check|verif\w*|validat\w*|require|ensure|assert)_?\w*(?:auth(?!or(?!i[sz]))|signature|hmac|init_?data)\w*$/im
 
 /** Routes that monitoring tools and crawlers read, but not `/orders/{id}/status`. */
 const isForMachines =

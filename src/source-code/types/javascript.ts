@@ -180,7 +180,9 @@ export const javascriptTypes: TypeRules = {
     const excluded = markOf(field, 'Exclude')
     // One way only: `@Exclude({ toPlainOnly: true }) password`
     const isWriteOnly = says(excluded?.args[0]?.value, 'toPlainOnly', true)
-    const isReadOnly = says(excluded?.args[0]?.value, 'toClassOnly', true)
+    // `@Equals(undefined) salt?: string`: no request may bring it.
+    const isRefused = /"undefined"/.test(JSON.stringify(markOf(field, 'Equals')?.args ?? ''))
+    const isReadOnly = isRefused || says(excluded?.args[0]?.value, 'toClassOnly', true)
     if (field.fixed || field.hidden || (excluded && !isWriteOnly && !isReadOnly)) return undefined
     // `{ status: 'failed'; data?: never }`
     if (field.type?.is === 'named' && field.type.name === 'never') return undefined

@@ -9,7 +9,7 @@ import { fieldsIn, type Meaning } from '../program/meanings'
 import type { Derived, Tracing } from '../program/natives'
 import { once } from '../program/once'
 import { partlyKnown } from '../program/partly-known'
-import { components, heldIfThere, maybeLacking, Shape } from '../program/shape'
+import { components, heldIfThere, maybeLacking, Shape, without } from '../program/shape'
 import { isVague } from '../program/vague'
 import type { Input } from '../program/values'
 import {
@@ -34,7 +34,7 @@ import {
 import { isTestFile } from '../test-files'
 import { addedConverters } from './added-converters'
 import { anything, isAnything, markOf, respelled, someFields, someObject } from './basics'
-import { isNullAtFirst, isReference } from './csharp-references'
+import { addsNoFields, isNullAtFirst, isReference } from './csharp-references'
 import { isFetched } from './fetched-rows'
 import { askedIn, givenIn, groupsIn, sentFor, withGiven, withGroups, withSent } from './given'
 import { emptiedFields } from './go-emptied'
@@ -778,7 +778,7 @@ export class Schemas {
       .map((one) => (hidden.length > 0 ? this.#without(one, hidden) : one))
       .map((one) => (module.language === 'python' ? inheritedBy(code, one, spelling, this.#isSent) : one))
     const isPart =
-      /^(?:python|go)$/.test(module.language) &&
+      /^(?:csharp|go|python)$/.test(module.language) &&
       (inherited.some((one) => one['x-discovery-incomplete']) || this.#buildsOnOthers(meaning))
     const takesMore = typeRules[module.language].takesMore
     const open = {
@@ -810,7 +810,8 @@ export class Schemas {
   #buildsOnOthers(meaning: Meaning & { is: 'defined' }): boolean {
     return this.tracer.meanings.bases(meaning).some((base) => {
       const of = this.tracer.meanings.of(base)
-      return of.is === 'foreign' && !bringsNoFields.test(of.name) && isEmpty(this.#foreign(of, base, 0))
+      const known = meaning.module.language === 'csharp' ? addsNoFields : bringsNoFields
+      return of.is === 'foreign' && !known.test(of.name) && isEmpty(this.#foreign(of, base, 0))
     })
   }
 
@@ -1270,6 +1271,18 @@ export class Schemas {
     }
   }
 
+  /** `data['owner_id'] = user.id; OrderIn(**data)`: nobody has to send that. */
+  #withoutWritten(schema: JsonObject, typed: Typed, { written }: Input): JsonObject {
+    if (written.size === 0 || typed.module.language !== 'python') return schema
+    const fields = fieldsIn(this.tracer.meanings.of(typed)) ?? []
+    const names = fields.flatMap((one) => {
+      const value = written.get(one.name)
+      const said = typeRules.python.property(one, { ...emptyOwner, fields: [...fields] })?.name ?? one.name
+      return value ? [[said, value] as const] : []
+    })
+    return names.length > 0 ? without(this.resolved(schema), new Map(names)) : schema
+  }
+
   /** The field that is written by this name: `Payload any `json:"data"``. */
   #fieldWritten(typed: Typed, name: string): Field | undefined {
     const fields = fieldsIn(this.tracer.meanings.of(typed)) ?? []
@@ -1316,7 +1329,7 @@ export class Schemas {
       }
     }
     if (input.typed) {
-      const said = this.ofType(input.typed, depth + 1)
+      const said = this.#withoutWritten(this.ofType(input.typed, depth + 1), input.typed, input)
       // In Java, the declared type counts, though the value arrives as a text.
       const isMade = input.schema === texts && input.typed.module.language === 'java'
       return isMade ? said : limited(said, input.schema)

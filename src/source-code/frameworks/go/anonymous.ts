@@ -298,6 +298,7 @@ const compiles = /^regexp\.(?:Must)?Compile(?:POSIX)?\(\)$/
 const ofTexts = /^(?:strings|bytes|path|filepath|url|base64\.\w+|hex)\./
 const asksText = /\.(?:Has(?:Prefix|Suffix)|Contains\w*|EqualFold|Equal)$/
 const converts = /^(?:strconv\.(?:Atoi|Parse\w+)|time\.Parse\w*)$/
+const renews = /^(?:Renew|Refresh|Rotate|Regenerate)(?:Token|Session|ID)?$/
 const readsJson = /^(?:\w*json|jsoniter|sonic)\.Unmarshal\w*$/
 const checksOne = /(?:^|\.)Var(?:Ctx)?$/
 const parsesToken = /\bjwt\.(?:Parse|Verify|Validate|Decode)\w*$/
@@ -504,6 +505,8 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
     /ession/.test(`${path} ${to?.self?.is === 'outside' ? to.self.path : ''}`)
   )
     return way.call(way.member(sessionOf(way, sessionCookie(way.tracer)), 'Get'), args)
+  // `sessions.RenewToken(r.Context())` gives a visitor another one.
+  if (renews.test(method) && first === kept.context && args.length === 1) return unknown
   // `account.Of(r.Context())`: what middleware of a package has found.
   // `users.Count(ctx)` asks a database.
   const isOfVisitor = first === kept.context && args.length === 1 && !asksStore.test(method)

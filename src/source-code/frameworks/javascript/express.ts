@@ -65,9 +65,23 @@ const read = readTyped([])
 const pathsOf = (value: Value | undefined): string[] =>
   (value?.is === 'list' ? value.items : [value]).flatMap((one) => {
     // `*/users` is the same with anything before it, and mostly without.
-    const path = pathIn(one).replace(/^\*(?=\/)/, '')
+    // `/:short([a-z]+).?` bears a dot that ends a sentence.
+    const path = pathIn(one)
+      .replace(/^\*(?=\/)/, '')
+      .replace(/\.\?$/, '')
     return path.includes('(') ? [path] : path.split(/\|(?=\/)/)
   })
+
+/** A file, or a step before that which the program has made itself: `class Limiter extends Transform` */
+function takesStream({ meanings }: Tracing, one: Value): boolean {
+  if (one.is === 'outside') return /\b(?:createWriteStream|PassThrough)\(\)$/.test(one.path)
+  const typed = one.is === 'object' ? one.type : one.is === 'instance' ? one.typed : undefined
+  const meaning = typed && meanings.of(typed)
+  return (
+    meaning?.is === 'defined' &&
+    /\b(?:Transform|Writable|Duplex|PassThrough)"/.test(JSON.stringify(meaning.code.bases))
+  )
+}
 
 /** `app.post('*', limit)` looks at what others answer. */
 const isEvery = (path: string) => /^\/?\*\w*$/.test(path)
@@ -435,10 +449,8 @@ export const express: Framework = {
     ...methodsOf(['express.Request'], {
       ...each('get header', readHeader),
       // `req.pipe(createWriteStream(path))`
-      pipe: ({ tracer: { contract }, args: [to] }) => {
-        const one = oneOf(to)
-        if (one.is === 'outside' && /\bcreateWriteStream\(\)$/.test(one.path))
-          contract.bodyAs('application/octet-stream').schema = binary
+      pipe: ({ tracer, args: [to] }) => {
+        if (takesStream(tracer, oneOf(to))) tracer.contract.bodyAs('application/octet-stream').schema = binary
         return to
       },
       on: readStream,

@@ -376,7 +376,8 @@ const keyIn = (key: Thing | undefined): string =>
 
 /** What a request holds; parts that middleware has put there are read by their names, too. */
 function requestOf(way: Way): Of<'object'> {
-  const headers = mapOf((name) => {
+  const headers: Of<'object'> = mapOf((name) => {
+    if (name === 'environ') return headers
     const key = name.replace(/^HTTP_/, '').replaceAll('_', '-')
     return name && isOwnHeader(key) ? way.look('header', key) : way.read('header', key)
   })

@@ -1,6 +1,6 @@
 import { recordOf } from '../../../base/record'
 import { type Call, type Knowledge, methodsOf, type Native } from '../../program/natives'
-import { oneOf, outside, plainTextOf, shaped, unknown, type Value } from '../../program/values'
+import { membersOf, oneOf, outside, plainTextOf, shaped, unknown, type Value } from '../../program/values'
 import { binary, each } from '../../types/basics'
 import { statusOf } from '../status'
 
@@ -54,7 +54,10 @@ export const starletteResponses: Knowledge = {
       Response: made(undefined),
       RedirectResponse: made(undefined, '307'),
       ...each('FileResponse StreamingResponse', (({ named }: Call) => {
-        const mediaType = plainTextOf(named.get('media_type')) ?? 'application/octet-stream'
+        const headers = [...membersOf(named.get('headers'))]
+        const [, said] = headers.find(([name]) => /^content-type$/i.test(name)) ?? []
+        const mediaType =
+          plainTextOf(named.get('media_type') ?? said)?.split(';')[0] ?? 'application/octet-stream'
         const value: Value = mediaType === 'text/event-stream' ? unknown : { is: 'shaped', schema: binary }
         return outside('response', { data: { value, mediaType } satisfies MadeResponse })
       }) as Native),
