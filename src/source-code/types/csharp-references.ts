@@ -34,3 +34,7 @@ export function isNullAtFirst(tracer: Tracing, field: Field, typed: Typed): bool
     isReference(tracer, typed)
   )
 }
+
+/** What types build on without having more fields: interfaces, and classes that are there for what they do. */
+export const addsNoFields =
+  /(?:^|\.)(?:I[A-Z]\w*|[Oo]bject|DynamicObject|DbContext|MarshalByRefObject|ObservableObject|ValueObject|\w*(?:Attribute|Comparable|Equatable|EventArgs|Exception))$/

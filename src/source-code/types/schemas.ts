@@ -34,7 +34,7 @@ import {
 import { isTestFile } from '../test-files'
 import { addedConverters } from './added-converters'
 import { anything, isAnything, markOf, respelled, someFields, someObject } from './basics'
-import { isNullAtFirst, isReference } from './csharp-references'
+import { addsNoFields, isNullAtFirst, isReference } from './csharp-references'
 import { isFetched } from './fetched-rows'
 import { askedIn, givenIn, groupsIn, sentFor, withGiven, withGroups, withSent } from './given'
 import { emptiedFields } from './go-emptied'
@@ -778,7 +778,7 @@ export class Schemas {
       .map((one) => (hidden.length > 0 ? this.#without(one, hidden) : one))
       .map((one) => (module.language === 'python' ? inheritedBy(code, one, spelling, this.#isSent) : one))
     const isPart =
-      /^(?:python|go)$/.test(module.language) &&
+      /^(?:csharp|go|python)$/.test(module.language) &&
       (inherited.some((one) => one['x-discovery-incomplete']) || this.#buildsOnOthers(meaning))
     const takesMore = typeRules[module.language].takesMore
     const open = {
@@ -810,7 +810,8 @@ export class Schemas {
   #buildsOnOthers(meaning: Meaning & { is: 'defined' }): boolean {
     return this.tracer.meanings.bases(meaning).some((base) => {
       const of = this.tracer.meanings.of(base)
-      return of.is === 'foreign' && !bringsNoFields.test(of.name) && isEmpty(this.#foreign(of, base, 0))
+      const known = meaning.module.language === 'csharp' ? addsNoFields : bringsNoFields
+      return of.is === 'foreign' && !known.test(of.name) && isEmpty(this.#foreign(of, base, 0))
     })
   }
 

@@ -102,9 +102,6 @@ function guardNamed(reading: Reading, said: string): Guard {
 /** It needs a definition to ask anybody, unless it comes with one. */
 const startsShiro = isBuiltWith(/\bshiro[\w-]*(?:web|spring-boot)-(?:web-)?starter\b/)
 const hasFilter = saidInCode(/\bShiroFilter\w*/)
-/** Rules of a module of Guice aren't read: whatever else asks for a key, they may ask for a sign-in. */
-export const hasUnreadRules = saidInCode(/\bextends\s+ShiroWebModule\w*/)
-
 /** What Shiro does with an anonymous request, where a program has it. */
 export function guardOfShiro(reading: Reading, asked: Asked): Guard | undefined {
   const { tracer, route } = reading

@@ -18,7 +18,7 @@ import { asksItself, speaksOfUser } from './own-checks'
 import { isBuiltWith, saidInCode } from './packages'
 import type { Asked } from './request-matchers'
 import { chainsOf, decided } from './security-chains'
-import { guardOfShiro, hasUnreadRules } from './shiro'
+import { guardOfShiro } from './shiro'
 import { signInOf } from './sign-in'
 
 // Who may call an operation is said by all that a request meets on its way: rules of the server, chains of Spring
@@ -127,6 +127,14 @@ function guardOfServer({ tracer, route }: Reading, asked: Asked): Guard | undefi
 }
 
 // ---- What can't be read
+
+/**
+ * Rules of Shiro in a module of Guice, and chains of Spring Security that a program puts together itself: whatever else
+ * asks for a key, they may ask for a sign-in, or not stand before a request at all.
+ */
+const hasUnreadRules = saidInCode(
+  /\bextends\s+ShiroWebModule\w*|\b(?:extends|new)\s+FilterChainProxy\b|\bnew\s+DefaultSecurityFilterChain\(/,
+)
 
 /** Packages that may ask for a sign-in by themselves, as the build names them. */
 const asksByItself = isBuiltWith(

@@ -18,7 +18,7 @@ import {
   type Property,
   type Tracing,
 } from '../../program/natives'
-import { checked, Shape, shapeValue } from '../../program/shape'
+import { checked, Shape, shapeValue, without } from '../../program/shape'
 import { isVague } from '../../program/vague'
 import {
   allOf,
@@ -355,7 +355,8 @@ export function takeAs(tracer: Tracing, input: Input, schema: JsonObject): void 
   const whole = schemasOf(tracer).resolved(schema)
   const isQuery = input === tracer.contract.query && Object.keys(recordOf(whole.properties)).length > 0
   if (isQuery) checked({ is: 'input', input }, { ...whole, required: askedIn(whole) })
-  else input.schema = schema
+  // `data['owner'] = request.user.id`: nobody has to send that.
+  else input.schema = input.written.size > 0 ? without(whole, input.written) : schema
 }
 
 /** `partial=True`, and `partial=kwargs.pop('partial', False)`, which the framework says of a PATCH */

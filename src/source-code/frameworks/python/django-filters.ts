@@ -1,4 +1,5 @@
 import { type JsonObject, recordOf } from '../../../base/record'
+import type { Contract } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
 import { Noted } from '../../program/once'
 import {
@@ -17,7 +18,7 @@ import { schemasOf } from '../../types/schemas'
 import { methodNamed } from '../marks'
 import type { Reading } from '../routes'
 import { classNamed } from './django-authentication'
-import { attribute, foreignBases, nameOf, namesIn, type View } from './django-classes'
+import { attribute, foreignBases, nameOf, type View } from './django-classes'
 import { settingsOf } from './django-settings'
 
 // `class OrderFilter(FilterSet)` says what a list may be searched by.
@@ -67,16 +68,27 @@ function noteMeta({ tracer, contract }: Reading, { code, module }: Located<'type
   if (!fields) return true
   const schemas = schemasOf(tracer)
   const { properties } = schemas.resolved(schemas.ofValue(said('model') ?? object([])))
+  return noteFields(contract, fields, recordOf(properties))
+}
+
+/** What some ways of comparing take, whatever they are asked of. */
+function comparedBy(way: string, known: JsonObject): JsonObject {
+  if (way === 'isnull') return boolean
+  if (/^(?:iso_)?(?:year|quarter|month|week|week_?day|day|hour|minute|second)$/.test(way)) return integer
+  return known.type === undefined || /^(?:in|range)$/.test(way) ? string : known
+}
+
+/** `['owner', 'paid']`, `{'paid': ['gte', 'lte']}` */
+function noteFields({ query }: Contract, fields: Value, properties: JsonObject): boolean {
   const listed = itemsOf(fields).map((one) => [plainTextOf(one), ['exact']] as const)
   const lookups = [...membersOf(fields)].map(
     ([name, ways]) => [name, itemsOf(ways).map((way) => textOf(way) ?? 'exact')] as const,
   )
   const all = [...listed, ...lookups]
   for (const [name, ways] of all) {
-    const { readOnly: _, maxLength: __, ...known } = recordOf(recordOf(properties)[name ?? ''])
+    const { readOnly: _, maxLength: __, ...known } = recordOf(properties[name ?? ''])
     for (const way of name ? ways : [])
-      contract.query.get(way === 'exact' ? name! : `${name}__${way}`).schema =
-        known.type === undefined || /^(?:in|range)$/.test(way) ? string : known
+      query.get(way === 'exact' ? name! : `${name}__${way}`).schema = comparedBy(way, known)
   }
   return all.length > 0 && all.every(([name]) => name !== undefined)
 }
@@ -99,11 +111,7 @@ export function noteFilters(reading: Reading, view: View, schema: JsonObject): v
     const [thing] = itemsOf(attribute(tracer, view, 'queryset'))
     const { properties } = schemas.resolved(thing ? schemas.ofValue(thing) : schema)
     const fields = attribute(tracer, view, 'filterset_fields')
-    const names = fields?.is === 'object' ? [...fields.members.keys()] : namesIn(fields)
-    for (const name of names) {
-      const { readOnly: _, maxLength: __, ...known } = recordOf(recordOf(properties)[name])
-      contract.query.get(name).schema = known.type === undefined ? string : known
-    }
+    if (fields) noteFields(contract, fields, recordOf(properties))
   }
   if (/DjangoFilter/.test(backends)) {
     const filters = attribute(tracer, view, 'filterset_class') ?? attribute(tracer, view, 'filter_class')
