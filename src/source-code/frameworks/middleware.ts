@@ -40,7 +40,9 @@ export function followMiddleware(
     input,
     ...partsOf(input),
   }))
-  const forget = below === undefined ? undefined : takenSoFar(contract)
+  // `app.use('/parcels/search', named)` is for one address, and what it wants is needed there.
+  const isForMany = below !== undefined && !/^\/?$/.test(below)
+  const forget = isForMany ? takenSoFar(contract) : undefined
   const one = oneOf(handler)
   const statuses = () => [
     ...contract.replies.slice(replies).map(({ status }) => status),

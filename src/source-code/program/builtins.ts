@@ -1,4 +1,4 @@
-import type { JsonObject } from '../../base/record'
+import { isRecord, type JsonObject } from '../../base/record'
 import { each } from '../types/basics'
 import { waysIn } from './contract'
 import { type Call, type Knowledge, methodsOf, type Native } from './natives'
@@ -208,6 +208,14 @@ export function changedText(change: (text: string, ...args: (string | undefined)
   }
 }
 
+/** What a list has in place of a list within it: `[...known, [last]].flat()` */
+function opened(value: Value): Value[] {
+  const one = oneOf(value)
+  if (one.is === 'list') return one.items
+  const isList = one.is === 'shaped' && one.schema.type === 'array' && isRecord(one.schema.items)
+  return [isList ? shaped(one.schema.items as JsonObject) : value]
+}
+
 export const builtins: Knowledge = {
   calls: {
     ...methodsOf(['list', 'any'], {
@@ -217,7 +225,7 @@ export const builtins: Knowledge = {
     ...methodsOf(
       ['list'],
       each(
-        'filter sort reverse slice Where OrderBy OrderByDescending ThenBy Skip Take ToList ToArray ToListAsync ToArrayAsync AsEnumerable Distinct iter into_iter iter_mut collect cloned stream parallelStream toList sorted limit skip distinct values unique sortBy copy AsQueryable AsNoTracking Include toArray all flat clone to_vec',
+        'filter sort reverse slice Where OrderBy OrderByDescending ThenBy Skip Take ToList ToArray ToListAsync ToArrayAsync AsEnumerable Distinct iter into_iter iter_mut collect cloned stream parallelStream toList sorted limit skip distinct values unique sortBy copy AsQueryable AsNoTracking Include toArray all clone to_vec',
         tested(itself),
       ),
     ),
@@ -229,6 +237,7 @@ export const builtins: Knowledge = {
       ),
     ),
     ...methodsOf(['list'], {
+      flat: ({ self }) => (self?.is === 'list' ? { ...self, items: self.items.flatMap(opened) } : self),
       // `pop` removes nothing here: the code that made the list may be followed again.
       pop: ({ self, args }) => (args.length === 0 ? itemsOf(self).at(-1) : itemsOf(self)[0]),
       reduce: reduced,

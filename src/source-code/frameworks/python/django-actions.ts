@@ -69,6 +69,7 @@ function noteUsedFilters(reading: Reading, view: View): void {
   if (isFiltering.in(reading.tracer)) noteFilters(reading, view, recordOf(serializerNow.in(reading.tracer)))
 }
 
+/** A serializer may build on what the program makes as it starts: `class Cars(serializer_for(Car))` */
 function serializerOf(reading: Reading, view: View, action: string): JsonObject {
   const { tracer } = reading
   const marked = view.code.methods
@@ -79,7 +80,11 @@ function serializerOf(reading: Reading, view: View, action: string): JsonObject 
     (own && tracer.evaluate(own, view.module.scope)) ??
     chosenSerializer(reading, view, action) ??
     attribute(tracer, view, 'serializer_class')
-  return said ? schemasOf(reading.tracer).ofValue(said) : {}
+  const schemas = schemasOf(reading.tracer)
+  const schema = said ? schemas.ofValue(said) : {}
+  const type = oneOf(said)
+  const isMade = type.is === 'type' && type.code.bases.some(({ is }) => is === 'of-value')
+  return isMade ? { ...schemas.resolved(schema), 'x-discovery-incomplete': ['properties'] } : schema
 }
 
 /** A view may choose by what is asked of it: `if self.action == 'list'`. */
