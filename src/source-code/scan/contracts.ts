@@ -15,7 +15,7 @@ import { firstSentence } from './operation-of'
 /** A handler that takes more steps than this says nothing new; where there are many, each gets its share. */
 const [leastSteps, mostSteps, allSteps] = [4000, 100_000, 20_000_000]
 /** After so many steps in all, each further handler gets just enough for what it says itself. */
-const [mostOfAll, lateSteps] = [4_000_000, 500]
+const [mostOfAll, lateSteps] = [6_000_000, 500]
 
 /** What a route does in one of the places where its router stands. */
 interface Mounted {
