@@ -899,6 +899,7 @@ export class Expressions {
       named: given.named,
       types,
       whole: given.whole,
+      hasMore: given.hasMore,
       data: undefined,
       // `end(...rest)` has any number of arguments.
       scope: one.args.some(({ spread }) => spread) ? undefined : scope,
@@ -978,11 +979,13 @@ export class Expressions {
       else if (spread) {
         const one = oneOf(found)
         if (one.is === 'list') args.push(...one.items)
-        else if (one.is === 'object') for (const [key, member] of one.members) named.set(key, member)
-        else if (one.is === 'input') whole = one.input
+        else if (one.is === 'object') {
+          for (const [key, member] of one.members) named.set(key, member)
+          hasMore ||= scope.module.language === 'python' && Boolean(one.open ?? one.type ?? one.like)
+        } else if (one.is === 'input') whole = one.input
         // `router.get('/users', ...handlers)`: there is at least one handler, though their number is unknown.
         else if (scope.module.language === 'javascript') args.push(found)
-        else hasMore = scope.module.language === 'python'
+        else hasMore ||= scope.module.language === 'python'
       } else args.push(found)
     }
     // `register(router, settings.BaseURL)`: an unknown text is passed on as a placeholder with the name of the setting.

@@ -27,6 +27,7 @@ export class Names {
   #tried = new Search()
   readonly #values = new WeakMap<Expression, Value>()
   readonly #lists = new Map<Module, ReadonlySet<string> | undefined>()
+  readonly #passed = new WeakMap<Module, readonly string[]>()
   readonly #files = new WeakMap<Module, Map<string, Module | undefined>>()
   readonly #crates = new Map<string, Module | undefined>()
   readonly #imports = new WeakMap<SourceCode, ReadonlyMap<string, readonly Import[]>>()
@@ -334,10 +335,9 @@ export class Names {
   }
 
   /** The files of which all exports are re-exported, perhaps with this name: `export * from './users'`. */
-  #passedOn(module: Module, name: string): string[] {
-    const all = (module.code.exports ?? []).flatMap(({ as, from }) =>
-      as === '*' && from !== undefined ? [from] : [],
-    )
+  #passedOn(module: Module, name: string): readonly string[] {
+    const all = this.#passed.get(module) ?? passedOnAsWhole(module)
+    this.#passed.set(module, all)
     if (module.language !== 'javascript') return all
     return all.filter((from) => {
       const other = this.moduleAt(from, module)
@@ -698,6 +698,10 @@ export class Names {
     )
   }
 }
+
+/** `export * from './users'` */
+const passedOnAsWhole = ({ code: { exports = [] } }: Module): string[] =>
+  exports.flatMap(({ as, from }) => (as === '*' && from !== undefined ? [from] : []))
 
 const methodsIn = (files: readonly Module[]) =>
   files.flatMap(({ methods, scope }) =>

@@ -23,8 +23,9 @@ export class Results {
   /** @param isPlain whether nothing but its type is known of an instance, so that another one is the same */
   constructor(private readonly isPlain: (one: Located<'instance'>) => boolean) {}
 
-  find(to: Located<'function'>, { args, named, types }: Call): Result | undefined {
-    const known = named.size > 0 || types.length > 0 ? undefined : this.#known.get(to.code)
+  find(to: Located<'function'>, call: Call): Result | undefined {
+    const { args } = call
+    const known = isTold(call) ? this.#known.get(to.code) : undefined
     for (const one of known ?? []) {
       const isMeant = one.to.scope === to.scope && one.args.length === args.length
       if (isMeant && this.#areAlike(one.to.self, to.self) && this.#areSame(one.args, args)) return one
@@ -32,8 +33,9 @@ export class Results {
     return undefined
   }
 
-  note(to: Located<'function'>, { args, named, types }: Call, value: Value, thrown: readonly Value[]): void {
-    if (named.size > 0 || types.length > 0) return
+  note(to: Located<'function'>, call: Call, value: Value, thrown: readonly Value[]): void {
+    if (!isTold(call)) return
+    const { args } = call
     const known = this.#known.get(to.code) ?? []
     if (known.length < mostOfOne) known.push({ to, args, value, thrown })
     this.#known.set(to.code, known)
@@ -67,6 +69,10 @@ export class Results {
     )
   }
 }
+
+/** Whether its arguments by place say all of a call. */
+const isTold = ({ named, types, hasMore }: Call): boolean =>
+  named.size === 0 && types.length === 0 && !hasMore
 
 function isSameType(one: Typed, other: Typed): boolean {
   if (one.module !== other.module || one.bound?.size || other.bound?.size) return false

@@ -116,7 +116,8 @@ function noteWithout(tracer: Tracing, contract: Contract, handler: Chain, fields
   const follow = (isLeftOut: (key: string) => boolean) =>
     waysWithout(tracer, { ...handler, incomplete: without(isLeftOut) }, (one) => !isFailed(one))
   // In Go, each call may fail for reasons of its own, and what was left untried may end well.
-  const fails = (ways: Outcomes) => failsAlways(ways) && !(ways.isCut && handler.language.hasZeros)
+  const fails = (ways: Outcomes) =>
+    failsAlways(ways) && !(ways.isCut && handler.language.hasZeros && !failAtOnce(ways))
   if (!fails(follow(() => true))) return
   const whole = follow(() => false)
   const isAnswered = whole.some((one) => !isFailed(one))
@@ -139,6 +140,14 @@ function failsAlways(ways: Outcomes): boolean {
   const ofMissing = ways.filter(({ way }) => way.missedAfter !== undefined).length
   return ways.every(isFailed) && ofMissing >= (ways.isCut ? enough : 1)
 }
+
+/** `if order.Name == "" { fail(w, 400); return }`: nothing else was decided after what is missing. */
+const failAtOnce = (ways: Outcomes): boolean =>
+  ways.every(
+    ({ how, status, way }) =>
+      way.missedAfter === undefined ||
+      (how === 'refused' && /^4(?:00|22)$/.test(status ?? '') && way.taken.length <= way.missedAfter + 1),
+  )
 
 /** To lead elsewhere is no failure: `if (!request.query.old) response.redirect('/new')` */
 const isFailed = ({ how, status, value }: Outcome): boolean =>

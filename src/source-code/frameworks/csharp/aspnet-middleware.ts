@@ -101,6 +101,9 @@ const asksForMark = /\bGet(?:Metadata|CustomAttributes?)<(?!I?AllowAnonymous)/
 const leavesToOthers =
   /\bif\s*\(\s*!\s*(?:await\s+)?[\w.]+\((?:context|ctx|http\w*)\b[^()]*\)\s*\)\s*\{?\s*return;/i
 
+/** `{ await next(context); if (context.Response.StatusCode == 403) … }`: it only changes what others have answered. */
+const comesAfter = /^[^{]*\{(?:\s|\/\/.*)*await\s+(?:this\.)?_?next\b/i
+
 /** `app.UseMiddleware<SignedIn>()`, and `app.Use(async (context, next) => …)`, before all that a program answers. */
 export function noteMiddleware({ tracer, self, args, types }: Call): void {
   const one = oneOf(self)
@@ -116,6 +119,7 @@ export function noteMiddleware({ tracer, self, args, types }: Call): void {
   const now = added.now(tracer)
   if (rewrites(runs)) now.rewrites = true
   if (letsInBySetting.test(source)) now.isLenient = true
+  if (comesAfter.test(source)) return
   const mayRefuse = /\b401\b|Unauthorized|ChallengeAsync/.test(source) || leavesToOthers.test(source)
   if (mayRefuse && !asksForMark.test(source)) now.all.push({ runs, source, where: now.where })
 }

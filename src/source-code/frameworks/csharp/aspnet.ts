@@ -302,10 +302,15 @@ export const aspnet: Framework = {
     ...methodsOf(['Results', 'ControllerBase', 'Controller'], results),
     ...methodsOf(['TypedResults'], typedResults),
     'any.UseStartup': startWith,
-    ...each('any.UseMiddleware any.UseExceptionHandler any.AddExceptionHandler', ((call) => {
+    'any.UseMiddleware': (call) => {
       answersErrors.set(call.tracer, true)
       lookAtMiddleware(call)
       return call.self
+    },
+    // These only see what has failed, and keep nobody out.
+    ...each('any.UseExceptionHandler any.AddExceptionHandler', (({ tracer, self }) => {
+      answersErrors.set(tracer, true)
+      return self
     }) as Native),
   },
   members: {

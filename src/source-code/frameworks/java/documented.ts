@@ -20,7 +20,7 @@ export interface Documented {
 export function documentedBy(reading: Reading, marks: Marks, code: FunctionCode): Documented {
   noteParameters(reading, marks, code)
   noteNeeds(reading, marks, code)
-  const about = marks.find(code, 'RequestBody')
+  const [about] = [...marks.all(code, 'RequestBody'), ...within(marks, code, 'requestBody')]
   return {
     answers: answersIn(reading, marks, code),
     body: about && contentOf(reading.tracer, marks, about),
@@ -86,9 +86,14 @@ function contentOf(tracer: Tracing, marks: Marks, mark: Mark): JsonObject | unde
  * `@ApiResponse(responseCode = "201", content = @Content(schema = @Schema(implementation = Car.class)))`, and as it was
  * written before: `@ApiResponse(code = 201, response = Car.class)`.
  */
+/** `@Operation(responses = @ApiResponse(…))` */
+const within = (marks: Marks, code: FunctionCode, name: string): Mark[] =>
+  marks.all(code, 'Operation').flatMap((mark) => marksIn(argumentNamed(mark, name)))
+
 function answersIn({ tracer }: Reading, marks: Marks, code: FunctionCode): DocumentedAnswer[] {
   const all = marks.all(code, 'ApiResponses', 'APIResponses').flatMap(({ args }) => args.flatMap(marksIn))
-  return [...marks.all(code, 'ApiResponse', 'APIResponse'), ...all].flatMap((mark) => {
+  const said = [...marks.all(code, 'ApiResponse', 'APIResponse'), ...all, ...within(marks, code, 'responses')]
+  return said.flatMap((mark) => {
     const status = statusOf(marks.named(mark, 'responseCode') ?? marks.named(mark, 'code'))
     if (!status) return []
     const description = plainTextOf(marks.named(mark, 'description') ?? marks.named(mark, 'message'))
