@@ -66,7 +66,7 @@ test('a folder that was chosen is scanned, and its snapshot is there the next ti
     routesPartial: 1,
   })
   expect(gapReviews!.map(({ id }) => id)).toEqual(['POST /pets', 'GET /pets'])
-  expect(gapReviews![0]!.request.handlerSource).toBe(open)
+  expect(gapReviews![0]!.request.handlerSource).toBe(`--- src/app.ts:5 ---\n${open}`)
   const phases = heard('code-scan:progress').map(({ phase }) => phase)
   expect(phases).toEqual(['analyze', 'extract', 'routes-discovered'])
 
