@@ -955,6 +955,20 @@ test.each<[string, Partial<ScanOperation>, Partial<GapResolution>, object]>([
     },
   ],
   [
+    'that an object may have any keys in place of those that it was thought to have',
+    {
+      responses: [
+        {
+          statusCode: '503',
+          description: '',
+          content: media({ type: 'object', properties: { old: text }, required: ['old'] }),
+        },
+      ],
+    },
+    { responseSchemas: { 503: { type: 'object', additionalProperties: text } } },
+    { responses: [{ content: [{ schema: { type: 'object', additionalProperties: text } }] }] },
+  ],
+  [
     'that a text is JSON',
     {
       requestBody: { content: [{ mediaType: 'text/plain', schema: text }] },

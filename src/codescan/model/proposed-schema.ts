@@ -106,7 +106,9 @@ export class ProposedSchemas {
         additionalProperties: this.#merged(own.additionalProperties, others),
       }
     }
-    if (!isOther && isRecord(own.properties) && mayBe(wanted, 'object')) {
+    // An object with any keys takes the place of one whose fields are all known.
+    const isMap = isRecord(others) && !wanted.properties && unknown === undefined
+    if (!isOther && !isMap && isRecord(own.properties) && mayBe(wanted, 'object')) {
       return this.#withProperties(own, wanted)
     }
     for (const word of ['anyOf', 'oneOf', 'allOf']) {
