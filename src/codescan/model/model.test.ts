@@ -811,7 +811,7 @@ test.each<[string, Partial<ScanOperation>, Partial<GapResolution>, object]>([
     'that callers are asked for what it says',
     { gaps: ['auth-unknown'], security: [{ key: [] }] },
     { signIn: 'right' },
-    { gaps: [], security: [{ key: [] }] },
+    { gaps: [], security: [{ key: [] }], confidence: 'high' },
   ],
   [
     'one field of something that may be null, and only the media type of a body',
