@@ -969,6 +969,20 @@ test.each<[string, Partial<ScanOperation>, Partial<GapResolution>, object]>([
     { responses: [{ content: [{ schema: { type: 'object', additionalProperties: text } }] }] },
   ],
   [
+    'that something is never null',
+    {
+      responses: [
+        {
+          statusCode: '200',
+          description: '',
+          content: media({ anyOf: [{ $ref: '#/components/schemas/Pet' }, { type: 'null' }] }),
+        },
+      ],
+    },
+    { responseSchemas: { 200: { anyOf: [{ properties: { size: text } }] } } },
+    { responses: [{ content: [{ schema: { type: 'object', properties: { name: text, size: text } } }] }] },
+  ],
+  [
     'that a text is JSON',
     {
       requestBody: { content: [{ mediaType: 'text/plain', schema: text }] },
