@@ -19,7 +19,8 @@ export function noteHeaders(contract: Contract, args: readonly Value[]): void {
   )
   const [name, value] = args.map(plainTextOf)
   if (name && value) pairs.push([name, value])
-  else if (name) pairs.push(['content-type', types[name.replace('.', '')] ?? (name.includes('/') ? name : '')])
+  else if (name)
+    pairs.push(['content-type', types[name.replace('.', '')] ?? (name.includes('/') ? name : '')])
   for (const [one, type] of pairs) {
     if (type && one.toLowerCase() === 'content-type') contract.mediaType = type.split(';')[0]!.trim()
   }
