@@ -23,7 +23,6 @@ import {
   signInWithQuery,
   strongest,
 } from '../../sign-in/sign-ins'
-import { isTestFile } from '../../test-files'
 import { each } from '../../types/basics'
 import { Marks, methodOf } from '../marks'
 import { waysOfScheme } from './anonymous'
