@@ -94,7 +94,9 @@ export class ProposedSchemas {
     if (all.length > 0 && sent.length > 0) {
       const { anyOf: _, oneOf: __, ...rest } = wanted
       const word = 'oneOf' in wanted ? 'oneOf' : 'anyOf'
-      return { ...wordsOf(whole), ...rest, [word]: this.#mergedEach(all, sent) }
+      const merged = this.#mergedEach(all, sent)
+      const whatItIs = merged.length === 1 ? merged[0] : { [word]: merged }
+      return { ...whatItIs, ...wordsOf(whole), ...rest }
     }
     const { [incompleteMark]: unknown, ...own } = this.#joined(known)
     const isOther = ['$ref', 'allOf', 'anyOf', 'oneOf', 'enum', 'const'].some((name) => name in wanted)
