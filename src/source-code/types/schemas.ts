@@ -38,7 +38,7 @@ import { addsNoFields, isNullAtFirst, isReference } from './csharp-references'
 import { isFetched } from './fetched-rows'
 import { askedIn, givenIn, groupsIn, sentFor, withGiven, withGroups, withSent } from './given'
 import { emptiedFields } from './go-emptied'
-import { withOneRow } from './javascript'
+import { addsNoData, withOneRow } from './javascript'
 import { holdsUnknown, isEmpty, saysOnlyObject } from './left-open'
 import { readsLongNumbers } from './long-numbers'
 import { choicesSent } from './protobuf-choices'
@@ -70,6 +70,8 @@ const isAnyJson = /^(?:Input)?Json(?:Value)?$/
 /** One of so many types could be anything. */
 const mostKinds = 40
 const fewKinds = 3
+/** Types of packages that add nothing to what is written. */
+const bringingNone: Partial<Record<LanguageId, RegExp>> = { csharp: addsNoFields, javascript: addsNoData }
 /** A value with more parts than this is no single answer, but the sum of all that it may become. */
 const mostParts = 1500
 /** Steps that suffice to follow what a type shows of itself. */
@@ -778,7 +780,7 @@ export class Schemas {
       .map((one) => (hidden.length > 0 ? this.#without(one, hidden) : one))
       .map((one) => (module.language === 'python' ? inheritedBy(code, one, spelling, this.#isSent) : one))
     const isPart =
-      /^(?:csharp|go|python)$/.test(module.language) &&
+      /^(?:csharp|go|python|javascript)$/.test(module.language) &&
       (inherited.some((one) => one['x-discovery-incomplete']) || this.#buildsOnOthers(meaning))
     const takesMore = typeRules[module.language].takesMore
     const open = {
@@ -810,7 +812,7 @@ export class Schemas {
   #buildsOnOthers(meaning: Meaning & { is: 'defined' }): boolean {
     return this.tracer.meanings.bases(meaning).some((base) => {
       const of = this.tracer.meanings.of(base)
-      const known = meaning.module.language === 'csharp' ? addsNoFields : bringsNoFields
+      const known = bringingNone[meaning.module.language] ?? bringsNoFields
       return of.is === 'foreign' && !known.test(of.name) && isEmpty(this.#foreign(of, base, 0))
     })
   }
