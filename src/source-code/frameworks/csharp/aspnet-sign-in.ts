@@ -134,7 +134,8 @@ function guardOf(
     return { does: 'asks', ...waysOf(reading.tracer, reading.route.module, []) }
   if (guard.does === 'passes' || (guard.does !== 'unknown' && guard.by)) return guard
   const by = guard.by ?? signInIn(source)
-  const ways = by ? { by } : waysOf(reading.tracer, reading.route.module, [])
+  // One that doesn't look for the user reads credentials of its own somewhere.
+  const ways = by ? { by } : looksForUser.test(source) ? waysOf(reading.tracer, reading.route.module, []) : {}
   // One for all controllers may only mean some of them.
   const isUnclear =
     guard.does === 'unknown' && isForAll && !/auth|permission|log_?in|token/i.test(runs.code.name)
