@@ -3,12 +3,13 @@ import type { Tracing } from '../../program/natives'
 // How a program spells the names of properties in JSON, by the classes that it gives its serializers for that.
 
 /** `''` keeps the names of the code; without any, they begin with a small letter. */
-export type Spelling = { as?: string } | 'unread'
+export type Spelling = { as?: string; lowersNamed?: true } | 'unread'
 
 const usual: Spelling = {}
 const asWritten: Spelling = { as: '' }
 
 const words: readonly [RegExp, Spelling][] = [
+  [/^CamelCasePropertyNamesContractResolver$/, { lowersNamed: true }],
   [/snake/i, { as: 'snake_case' }],
   [/kebab/i, { as: 'kebab-case' }],
   [/camel/i, usual],

@@ -56,7 +56,9 @@ function habitsIn(tracer: Tracing, source: string): Said {
   const [choices, spelling, omitted] = [choicesAsText(source), spellingIn(tracer, source), omits(source)]
   return {
     ...(choices !== undefined && { choices }),
-    ...(spelling === 'unread' ? { areNamesUnread: true } : spelling && { spelling: spelling.as }),
+    ...(spelling === 'unread'
+      ? { areNamesUnread: true }
+      : spelling && { spelling: spelling.as, lowersNamed: spelling.lowersNamed === true }),
     ...(omitted && { omits: omitted }),
     ...(/\bIncludeFields\s*=\s*true/.test(source) && { hasAllFields: true }),
     ...(Object.keys(instead).length > 0 && { instead }),
@@ -127,16 +129,21 @@ const saidElsewhere = once((tracer: Tracing): Habits => {
   return found
 })
 
+const isFrom = ({ code }: Module, names: RegExp) => code.imports.some(({ from }) => names.test(from))
 /** The system before this one, which keeps the names of the code. */
-export const isOlder = ({ code }: Module): boolean =>
-  code.imports.some(({ from }) => /^System\.Web\.(?:Mvc|Http)\b/.test(from))
+export const isOlder = (module: Module): boolean => isFrom(module, /^System\.Web\.(?:Mvc|Http)\b/)
 const camelCased = sets(/\bCamelCasePropertyNamesContractResolver\b/)
+/** Only controllers of Web API can be told otherwise. */
+const olderHabits = (tracer: Tracing, module: Module): Habits => {
+  const isTold = !isFrom(module, /^System\.Web\.Mvc\b/) && camelCased(tracer)
+  return isTold ? {} : { spelling: '' }
+}
 
 /** From here on, types are written as one part of a program does it. */
 export function writeFor(tracer: Tracing, module: Module, writer: Writer): void {
   const own = said.near(tracer, module).flatMap((one) => one[writer] ?? [])[0]
   const usual: Habits = isOlder(module)
-    ? { spelling: camelCased(tracer) ? undefined : '' }
+    ? olderHabits(tracer, module)
     : writer === 'controllers'
       ? saidElsewhere(tracer)
       : { isNewtonsoft: false }
