@@ -11,7 +11,7 @@ import { inferredMark } from '../model/proposed-schema'
 import type { GapReview, ScanOperation } from '../model/records'
 import { useGapLabel } from '../result/gap-list'
 import { HandlerSource } from '../result/handler-source'
-import { type GapReviewRun, isReady, operationOf, routeOf } from './gap-review'
+import { type GapReviewRun, isBusy, isReady, operationOf, routeOf } from './gap-review'
 import { ProposalPreview } from './proposal-preview'
 import { outcomeTexts } from './route-navigator'
 
@@ -105,7 +105,11 @@ export function RouteCard({ run, review }: { run: GapReviewRun; review: GapRevie
           </Button>
         )}
         {(status === 'idle' || (status === 'error' && !resolution)) && (
-          <Button leadingIcon={<Sparkles />} onClick={() => void run.propose(review)}>
+          <Button
+            leadingIcon={<Sparkles />}
+            disabled={isBusy(state) || state.stop === 'stopping'}
+            onClick={() => void run.propose(review)}
+          >
             {t('codeScan.reviewAnalyze')}
           </Button>
         )}

@@ -92,8 +92,10 @@ export function applyResolution(
   ] as const)
     if (isPartial(said)) closed.delete(gap)
   const left = [...gaps].filter((gap) => !closed.has(gap))
-  if (unproven.length > 0 && changed.confidence === 'high') changed.confidence = 'medium'
   const whole = { ...changed, gaps: withOpen(left, unproven) }
+  if (unproven.length > 0 && whole.confidence === 'high') whole.confidence = 'medium'
+  // What following the code left in doubt, somebody has read now.
+  if (whole.gaps.length === 0 && resolution.confidence === 'high') whole.confidence = 'high'
   if (!signIn) return whole
   return signIn === 'right'
     ? withoutCredentials(whole, securitySchemes)

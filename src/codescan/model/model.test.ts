@@ -811,7 +811,7 @@ test.each<[string, Partial<ScanOperation>, Partial<GapResolution>, object]>([
     'that callers are asked for what it says',
     { gaps: ['auth-unknown'], security: [{ key: [] }] },
     { signIn: 'right' },
-    { gaps: [], security: [{ key: [] }] },
+    { gaps: [], security: [{ key: [] }], confidence: 'high' },
   ],
   [
     'one field of something that may be null, and only the media type of a body',
@@ -953,6 +953,34 @@ test.each<[string, Partial<ScanOperation>, Partial<GapResolution>, object]>([
         },
       ],
     },
+  ],
+  [
+    'that an object may have any keys in place of those that it was thought to have',
+    {
+      responses: [
+        {
+          statusCode: '503',
+          description: '',
+          content: media({ type: 'object', properties: { old: text }, required: ['old'] }),
+        },
+      ],
+    },
+    { responseSchemas: { 503: { type: 'object', additionalProperties: text } } },
+    { responses: [{ content: [{ schema: { type: 'object', additionalProperties: text } }] }] },
+  ],
+  [
+    'that something is never null',
+    {
+      responses: [
+        {
+          statusCode: '200',
+          description: '',
+          content: media({ anyOf: [{ $ref: '#/components/schemas/Pet' }, { type: 'null' }] }),
+        },
+      ],
+    },
+    { responseSchemas: { 200: { anyOf: [{ properties: { size: text } }] } } },
+    { responses: [{ content: [{ schema: { type: 'object', properties: { name: text, size: text } } }] }] },
   ],
   [
     'that a text is JSON',

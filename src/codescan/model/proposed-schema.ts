@@ -94,7 +94,9 @@ export class ProposedSchemas {
     if (all.length > 0 && sent.length > 0) {
       const { anyOf: _, oneOf: __, ...rest } = wanted
       const word = 'oneOf' in wanted ? 'oneOf' : 'anyOf'
-      return { ...wordsOf(whole), ...rest, [word]: this.#mergedEach(all, sent) }
+      const merged = this.#mergedEach(all, sent)
+      const whatItIs = merged.length === 1 ? merged[0] : { [word]: merged }
+      return { ...whatItIs, ...wordsOf(whole), ...rest }
     }
     const { [incompleteMark]: unknown, ...own } = this.#joined(known)
     const isOther = ['$ref', 'allOf', 'anyOf', 'oneOf', 'enum', 'const'].some((name) => name in wanted)
@@ -106,7 +108,9 @@ export class ProposedSchemas {
         additionalProperties: this.#merged(own.additionalProperties, others),
       }
     }
-    if (!isOther && isRecord(own.properties) && mayBe(wanted, 'object')) {
+    // An object with any keys takes the place of one whose fields are all known.
+    const isMap = isRecord(others) && !wanted.properties && unknown === undefined
+    if (!isOther && !isMap && isRecord(own.properties) && mayBe(wanted, 'object')) {
       return this.#withProperties(own, wanted)
     }
     for (const word of ['anyOf', 'oneOf', 'allOf']) {

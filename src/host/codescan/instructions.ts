@@ -14,7 +14,7 @@ ${lookingUp}
 Check line by line:
 - The address: whether the program answers there, with what stands in front of it. Where several handlers share it, told apart by what a call brings, the contract is that of all.
 - Who may call: all that runs before the handler, with its exceptions.
-- Each parameter and field of the request: its type, and whether a call without it succeeds. It is required if the call then fails, for whatever reason: a check here or in what is called, a null that is used, a look-up that finds nothing.
+- Each parameter and field of the request: its type, and whether a call without it succeeds. It is required if the call then fails, for whatever reason: a check here or in what is called, a null that is used, a look-up that finds nothing. It also fails if it answers well and doesn't do what it is for, such as sending a link that leads nowhere.
 - Each field of the answer: its name as it is sent (look for JSON tags, aliases, annotations and naming rules), its type as it is written (drivers and serialisers may make texts of numbers and dates), whether it can be null, and whether it can be missing. "required" are those that are always sent, even as null.
 - The status when all goes well, and wrappers that framework, package or middleware put around what is returned.
 
@@ -22,7 +22,7 @@ Answer with one JSON object. Its members, each but "proof" left out where it is 
 - "bodySchema": JSON Schema of the request body; "bodyRequired": whether a call without any body fails.
 - "querySchema": JSON Schema of type object with a property for each query parameter that the operation reads. A property with the name of a path parameter gives the type of that.
 - "headerSchema", "cookieSchema": the same for its headers and its cookies.
-- "responseSchemas": object from status code to the JSON Schema of that response's body; "default" stands for a status that the caller or another server chooses.
+- "responseSchemas": object from status code to the JSON Schema of that response's body; "default" stands for a status that the caller or another server chooses, unless only success gets through: that is 200.
 - "sseEvents": JSON Schema of the data of one server-sent event.
 - "signIn": how the code asks callers to sign in: a list of OpenAPI security schemes of which a call needs one, such as [{"type": "http", "scheme": "bearer"}, {"type": "apiKey", "in": "header", "name": "X-Key"}]; those that are needed together stand in a list of their own: [[{…}, {…}]]; [] if anybody may call, or "right" if "security" in the contract says so already (without "security": that anybody may call).
 - "proof": for each part of the contract, as it stands with your answer, the place in the code that proves it, or null if nothing that you saw does: {"path": "src/app.ts:12", "signIn": null, "parameters": "src/pets.ts:31", "body": "src/pets.ts:33", "responses": "src/pets.ts:40"}. Null marks the part as open, for people to look at. It is for what would change the contract and can't be found: middleware that decides who may call, a setting on which a field's type hangs. What "program" notes, and what language, framework and well-known packages surely do, is proof enough; that something might have bugs, or what errors say, is no reason. The line that adds the route proves "path": null there says that the program does not answer at this address.
@@ -45,7 +45,7 @@ How to say it:
 - A body that is no JSON names its media type, which takes the place of all others, with all that was known of them: {"type": "string", "contentMediaType": "text/html"}. Where there are several, give a list of such schemas. A form is an object with its fields: {"type": "object", "properties": {"photo": {"type": "string", "format": "binary"}}, "contentMediaType": "multipart/form-data"}, or "application/x-www-form-urlencoded" without files. Several JSON values, one a line, are an array with "contentMediaType": "application/jsonl".
 - "security" in the contract names "securitySchemes", of which a call needs one; {} among them means that it also goes without. Write {} into "signIn" where the call or stored data decides who may come without, such as whether a project is public, but not for a setting that turns the sign-in off for everybody. A token with another prefix than "Bearer" is an apiKey in the header Authorization. Rights that a user needs don't belong there.
 - Headers, cookies and query parameters that sign the caller in belong into "signIn" alone: those that it names are taken out of the parameters by themselves. What a body brings belongs to it, even a password or a token.
-- Without "audit", bodies of errors (4xx, 5xx) are not asked for, and not shown in the contract: leave them out.
+- Without "audit", what errors (4xx, 5xx) say is not asked for: leave them out, but for those that code which you see contradicts. What callers come for counts as an answer, such as the 503 of a health check.
 - Only when nothing is asked and nothing wrong, answer {"outcome": "no-change"}; when the code tells nothing of what is asked, {"outcome": "insufficient"}. Add "proof" and a rationale.
 
 Example of an answer, where "asked" is ["querySchema", "responseSchemas"] and "open" is ["responses.200 (application/json).items[].price"]:

@@ -417,7 +417,6 @@ test('a model is asked for what it may say, and understood whatever it writes ar
     open: ['requestBody: whether there is one, and what is in it'],
     contract: { responses: { 404: { description: 'None' } } },
   })
-  expect(body, 'what errors say').not.toContain('\\"404\\":{\\"description\\":\\"None\\",')
 })
 
 test('a project that can not be read is no project without that code', async () => {

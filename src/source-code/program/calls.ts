@@ -1024,6 +1024,8 @@ const isToldElse = (before: readonly Value[], args: readonly Value[], depth = 2)
     if (one.is === 'text' || other.is === 'text') return textOf(one) !== textOf(other)
     if (depth === 0 || one.is !== 'object' || other.is !== 'object' || other.type) return false
     const names = [...other.members.keys()]
+    // `listOf(colours)`, `listOf(sizes)`
+    if (names.some((name) => !one.members.has(name))) return true
     return isToldElse(
       names.map((name) => one.members.get(name) ?? unknown),
       names.map((name) => other.members.get(name)!),

@@ -60,7 +60,7 @@ export function operationOf(
     ...inputParameters('cookie', contract.cookie, schemas, note),
   ].filter(({ name, in: place }) => !signIns.some((one) => one.name === name && one.in === place))
   const isChange = /^(?:POST|PUT|PATCH)$/.test(contract.method)
-  const isAside = isScript && isBodyAside(contract)
+  const isAside = isScript && isBodyAside(contract) && !namesBody(code)
   const requestBody = isAside ? undefined : bodyOf(contract, schemas, { isUsual: isChange, isScript }, note)
   note(
     'body-unknown',
@@ -238,6 +238,10 @@ const isBodyAside = ({ body, replies, ...contract }: Contract): boolean =>
   !contract.isHandedOn &&
   !contract.isCut &&
   !replies.some(({ value }) => holdsWhole(value, body))
+
+/** `places.update(request.params.id, request.body)`: it goes where nothing tells what it holds. */
+const namesBody = (code: FunctionCode | undefined): boolean =>
+  /\},"name":"body"/.test(JSON.stringify(code?.body ?? ''))
 
 function bodyOf(
   contract: Contract,

@@ -9,11 +9,11 @@ const isOfOwner =
 
 /** People use these before they have signed in. */
 const comesBefore =
-  /[/_-](?:log-?_?(?:in|out)|sign-?_?(?:in|up|out)|sessions?|register|registration|forgot\w*|lost|reset\w*|verify|confirm|callback|o?auth\d?|sso|saml|oidc|passkeys?|webauthn|2fa|otp|set-?up|init(?:iali[sz]e)?|install|bootstrap|captcha|tokens?|refresh)(?=[/_-]|$)/i
+  /[/_-](?:log-?_?(?:in|out|off)|sign-?_?(?:in|up|out)|sessions?|register|registration|forgot\w*|lost|reset\w*|verify|confirm|callback|o?auth\d?|sso|saml|oidc|passkeys?|webauthn|2fa|otp|set-?up|init(?:iali[sz]e)?|install|bootstrap|captcha|tokens?|refresh)(?=[/_-]|$)/i
 
 /** The same below `/admin` or `/me`, and what follows a password: `/admin/login/code`. */
 const signsIn =
-  /[/_-](?:(?:log-?_?in|sign-?_?in)\/|(?:log-?_?(?:in|out)|sign-?_?(?:in|up|out)|sessions?|forgot\w*|reset\w*|auth|callback|set-?up|init(?:iali[sz]e)?|bootstrap|tokens?|refresh)\/?$)/i
+  /[/_-](?:(?:log-?_?in|sign-?_?in)\/|(?:log-?_?(?:in|out|off)|sign-?_?(?:in|up|out)|sessions?|forgot\w*|reset\w*|auth|callback|set-?up|init(?:iali[sz]e|-?_?password)?|bootstrap|tokens?|refresh)\/?$)/i
 
 /** Pages, files and answers for machines are public in any program. */
 const isForAll =

@@ -14,6 +14,7 @@ import { appTypes } from './aspnet-app-types'
 import { askedVersions, noteAskedVersion } from './aspnet-asked-versions'
 import { branches, routerFor, style } from './aspnet-branches'
 import { conventions, conventionsOf } from './aspnet-conventions'
+import { describedHeaders } from './aspnet-described-headers'
 import { closeAll, endpoints } from './aspnet-endpoints'
 import { answersErrors, readHandler } from './aspnet-handlers'
 import { json, writeFor } from './aspnet-json'
@@ -293,6 +294,7 @@ export const aspnet: Framework = {
     ...responses,
     ...signingIn,
     ...antiforgery,
+    ...describedHeaders,
     ...conventions,
     ...json,
     ...routeAttributes,
