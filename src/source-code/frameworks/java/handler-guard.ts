@@ -1,6 +1,6 @@
 import type { Expression, Field, Mark, Parameter } from '../../code'
 import type { Contract, Guard, SignIn } from '../../program/contract'
-import { fieldsIn, type Meaning } from '../../program/meanings'
+import type { Meaning } from '../../program/meanings'
 import { type Located, type Module, oneOf, plainTextOf, type Typed } from '../../program/values'
 import { Thrown } from '../../sign-in/anonymous/ends'
 import { noToken } from '../../sign-in/anonymous/foreign'

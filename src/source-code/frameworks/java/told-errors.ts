@@ -72,11 +72,11 @@ function errorsOf(way: Way, about: Thing, parameter: Parameter, module: Module):
   const needed = (type && fieldsIn(way.tracer.meanings.of({ type, module })))?.filter(
     ({ marks, type }) => marks.some(refusesNull) && !isPrimitive(type),
   )
-  const valueOf = (name: string) => way.member(about, name)
+  const valueAt = (name: string) => way.member(about, name)
   let rejected: Thing | undefined
   const isWrong = (): Thing => {
     if (!way.incomplete) return plain(false)
-    return rejected ?? (needed?.some(({ name }) => isMissing(valueOf(name))) ? decided(true) : plain(false))
+    return rejected ?? (needed?.some(({ name }) => isMissing(valueAt(name))) ? decided(true) : plain(false))
   }
   const reject = native(() => {
     rejected ??= way.isForWho ? decided(true) : plain(true)
@@ -93,7 +93,7 @@ function errorsOf(way: Way, about: Thing, parameter: Parameter, module: Module):
       ['reject', 'rejectValue', 'addError', 'addAllErrors'].map((name) => [name, reject]),
     ),
     ...Object.fromEntries(['getErrorCount', 'getFieldErrorCount'].map((name) => [name, count])),
-    getFieldValue: native(([name]) => valueOf(textIn(name) ?? '')),
+    getFieldValue: native(([name]) => valueAt(textIn(name) ?? '')),
     '...': unknown,
   })
 }
