@@ -28,7 +28,6 @@ const isLogin = /(?:^|[/_-])(?:log|sign)[-_]?in\/?$/i
 
 /** @param operations those of one program in which people sign in */
 export function doubtUnguarded(operations: readonly ScanOperation[]): void {
-  const isPublic = ({ security, gaps }: ScanOperation) => !security && !gaps.includes('auth-unknown')
   const owned = operations.filter(
     ({ path }) => isOfOwner.test(path) && !signsIn.test(path) && !isForAll.test(path),
   )
@@ -41,6 +40,20 @@ export function doubtUnguarded(operations: readonly ScanOperation[]): void {
       !isOfOwner.test(one.path) && isPublic(one) && !comesBefore.test(one.path) && !isForAll.test(one.path),
   )
   doubt(isOverlooked ? [...unguarded, ...others] : changing)
+}
+
+const isPublic = ({ security, gaps }: ScanOperation) => !security && !gaps.includes('auth-unknown')
+
+/** `X-Api-Key`, `X-Agent-Signature`; a token of the page is for all. */
+const showsWho = /signature|(?:public|access|api)[-_]?key|secret|(?<!(?:[cx]srf|verification)[-_]?)token/i
+
+/** What a handler reads of such headers decides what it answers: it is more than a parameter. */
+export function doubtKeys(operations: readonly ScanOperation[]): void {
+  const isRead = ({ parameters }: ScanOperation) =>
+    parameters.some((one) => one.in === 'header' && showsWho.test(`${one.name}`))
+  // Whoever calls a webhook signs what it sends.
+  const isAside = ({ path }: ScanOperation) => comesBefore.test(path) || /hook/i.test(path)
+  doubt(operations.filter((one) => isPublic(one) && isRead(one) && !isAside(one)))
 }
 
 const isSameAsNone = (way: unknown) => isRecord(way) && Object.keys(way).length === 0
