@@ -62,6 +62,8 @@ function read(tracer: Tracing, module: Module): void {
     if (code.parameters.length > 0 && !makesControllers(tracer)) continue
     // What stands above one part of a class holds for all of them.
     const parts = partsOf(tracer, code, module)
+    // One part says what the class builds on: without that, `Response` and `User` mean nothing in the others.
+    if (code.bases.length === 0) code.bases = parts.find(({ bases }) => bases.length > 0)?.bases ?? []
     const ownMarks = parts.flatMap((part) => part.marks)
     const around = [...ownMarks, ...parts.flatMap((part) => baseMarks(tracer, part, module))]
     const name = code.name.replace(/Controller$/, '')
