@@ -69,6 +69,16 @@ export function operationOf(
       responses.some(({ statusCode, content }) => statusCode === '200' && !content) &&
       !saysStatusAlone(route.module.language, code),
   )
+  // Nor does anybody ask for an error: what answers when all goes well wasn't found.
+  const good = responses
+    .filter(({ statusCode }) => statusCode.startsWith('2'))
+    .flatMap(({ content = [] }) => content)
+  note(
+    'response-schema-unknown',
+    contract.method === 'GET' &&
+      good.length > 0 &&
+      good.every(({ schema }) => isError(schemas.resolved(recordOf(schema)))),
+  )
   note(
     'response-schema-unknown',
     contract.isCut && contract.replies.some(({ status, value }) => value && /^(?:2|default)/.test(status)),
@@ -97,6 +107,9 @@ export function operationOf(
     confidence: confidenceOf(gaps, isDynamic || !contract.isFollowed),
   }
 }
+
+const isError = ({ properties }: JsonObject): boolean =>
+  /^err(?:or)?$/i.test(Object.keys(recordOf(properties)).join())
 
 const confidenceOf = (gaps: ReadonlySet<GapCode>, isUnsure: boolean): Confidence => {
   if (gaps.has('path-dynamic')) return 'low'

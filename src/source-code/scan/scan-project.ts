@@ -38,7 +38,7 @@ import { projectFiles } from '../project-files'
 import { prepareFor } from '../read-source'
 import { isSettingsFile } from '../settings-files'
 import { isGuarded, isHidden, openSignIns, type Surroundings, signsIn } from '../sign-in/open-sign-ins'
-import { doubtOptional, doubtUnguarded } from '../sign-in/unseen-guards'
+import { doubtKeys, doubtOptional, doubtUnguarded } from '../sign-in/unseen-guards'
 import { isTestFile } from '../test-files'
 import { textOfFile } from '../text-of-file'
 import { type Schemas, schemasOf } from '../types/schemas'
@@ -360,6 +360,7 @@ class Findings {
       openSignIns(own, (one) => this.#surroundings.get(one)!, peopleSignIn)
       if (peopleSignIn) doubtUnguarded(own)
       doubtAlike(own)
+      doubtKeys(own)
       doubtOptional(own.filter((one) => !this.#surroundings.get(one)!.isLeftToSettings))
     }
     this.#tell()

@@ -399,7 +399,7 @@ export class Schemas {
     for (const { fields, spelling, at } of this.#fieldsOf(typed)) {
       for (const field of fields) {
         const property = typeRules[language].property(field, { ...emptyOwner, fields: [...fields] })
-        const name = property && nameWritten(field, property, language, spelling)
+        const name = property && this.#nameWritten(field, property, language, spelling)
         if (name === undefined || !isRecord(properties[name])) continue
         const isNeeded = needed.get(fields)?.has(field.name)
         if (isNeeded) names.push(name)
@@ -832,6 +832,18 @@ export class Schemas {
     return undefined
   }
 
+  #nameWritten(
+    field: Field,
+    { name, isNamed }: Property,
+    language: keyof typeof typeRules,
+    spelling: string | undefined,
+  ): string {
+    const { usual } = typeRules[language]
+    const own = usual?.(field.name) ?? field.name
+    if (spelling !== undefined && name === own && !isNamed) return respelled(field.name, spelling)
+    return (this.habits.lowersNamed && usual?.(name)) || name
+  }
+
   /** What a type says of the names of its fields holds for those that build on it. */
   #spelling(meaning: Meaning & { is: 'defined' }): string | undefined {
     const own =
@@ -902,7 +914,7 @@ export class Schemas {
       const plain = limited(said, property.schema)
       const isLeftEmpty = language === 'go' && property.isGiven && emptiedFields(this.tracer).has(field.name)
       const whole = isLeftEmpty ? orEmptyText(plain, this.resolved(plain)) : plain
-      const name = nameWritten(field, property, language, spelling)
+      const name = this.#nameWritten(field, property, language, spelling)
       const mayBeNull = property.isNullable || (typed && isNullAtFirst(this.tracer, field, typed))
       const full = property.refusesNull ? withoutNull(whole) : mayBeNull ? orNull(whole) : whole
       const omits = property.omits ?? this.habits.omits ?? 'nothing'
@@ -1397,16 +1409,6 @@ const holdsNothing =
   /(?:^|[.:\\])(?:[Oo]bject|BaseModel|SQLModel|ABC|Generic|Protocol|Serializable|Cloneable|I[A-Z]\w*)$/
 
 /** A field that says nothing of its name has the one that all fields are spelled by. */
-function nameWritten(
-  field: Field,
-  { name, isNamed }: Property,
-  language: keyof typeof typeRules,
-  spelling: string | undefined,
-): string {
-  const usual = typeRules[language].usual?.(field.name) ?? field.name
-  return spelling !== undefined && name === usual && !isNamed ? respelled(field.name, spelling) : name
-}
-
 /** What a row has from its beginning, though types let it out for those who make one. */
 const isFilledByStore = /^(?:id|(?:created|updated)_?(?:at|on))$/i
 

@@ -30,7 +30,7 @@ import { schemasOf } from '../../types/schemas'
 import { statusesOf, statusOf } from '../status'
 import { checkedLater } from './checked'
 import { negroni } from './negroni'
-import { isWriter, nextHandler, passOn } from './own-chains'
+import { isWriter, nextHandler, passOn, statusKept } from './own-chains'
 import { packagedHandlers } from './packaged'
 import { packagedGuards } from './packaged-guards'
 import { itself, readdressed, request, routerIn, serve, serveWith, stripped, writer } from './served'
@@ -117,7 +117,12 @@ const encode: Native = ({ tracer, args, self }) => {
   if ((target as Value | undefined)?.is !== 'outside' && !isWriter(target as Value | undefined))
     return unknown
   const isStream = tracer.contract.mediaType === 'text/event-stream'
-  tracer.contract.reply({ value: args[0] ?? unknown, ...(!isStream && { mediaType: 'application/json' }) })
+  const status = tracer.contract.status ? undefined : statusKept(target as Value | undefined)
+  tracer.contract.reply({
+    value: args[0] ?? unknown,
+    ...(status && { status }),
+    ...(!isStream && { mediaType: 'application/json' }),
+  })
   return unknown
 }
 
