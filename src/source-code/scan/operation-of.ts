@@ -108,8 +108,14 @@ export function operationOf(
   }
 }
 
-const isError = ({ properties }: JsonObject): boolean =>
-  /^err(?:or)?$/i.test(Object.keys(recordOf(properties)).join())
+/** `{ error, code }` */
+const isError = ({ properties, required }: JsonObject): boolean => {
+  const names = Object.keys(recordOf(properties))
+  return (
+    names.some((name) => /^err(?:or)?$/i.test(name) && listOf(required).includes(name)) &&
+    names.every((name) => /^(?:err(?:or)?|code|id|status|message|details?|description|path)$/i.test(name))
+  )
+}
 
 const confidenceOf = (gaps: ReadonlySet<GapCode>, isUnsure: boolean): Confidence => {
   if (gaps.has('path-dynamic')) return 'low'
