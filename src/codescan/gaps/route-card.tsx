@@ -1,4 +1,4 @@
-import { useId, useState } from 'react'
+import { useId, useLayoutEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useStore } from 'zustand'
 import { RequestMark } from '../../request/request-mark'
@@ -31,6 +31,12 @@ export function RouteCard({ run, review }: { run: GapReviewRun; review: GapRevie
   const proposal = canDecide || isAccepted ? resolution : undefined
   // Half a word is no mistake yet.
   const [isTyping, setIsTyping] = useState(false)
+  const actions = useRef<HTMLElement>(null)
+  // The button of a decision goes with it, and what the dialog would turn to then stops the whole review.
+  useLayoutEffect(() => {
+    if (document.activeElement !== document.body) return
+    actions.current?.querySelector<HTMLElement>('button:last-of-type')?.focus()
+  }, [status])
 
   return (
     <article className="kr-gap-route" data-status={status}>
@@ -88,7 +94,7 @@ export function RouteCard({ run, review }: { run: GapReviewRun; review: GapRevie
           </details>
         )}
       </div>
-      <footer>
+      <footer ref={actions}>
         {isAccepted && (
           <span data-tone="success">
             <Check aria-hidden="true" /> {t('codeScan.reviewAccepted')}
