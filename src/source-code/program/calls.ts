@@ -33,6 +33,7 @@ import {
   shaped,
   sizeOf,
   type Typed,
+  takeWhole,
   textOf,
   texts,
   typedIn,
@@ -351,6 +352,7 @@ export class Calls {
       const isCounted = one.is === 'input' && !one.input.isPart && to !== undefined && counts.test(to.path)
       if (one.is === 'input') one.input.isPassedOn ||= !isLogged && !isCounted && !isAside(one.input)
       if (call.module.language === 'java') leaveOpen(one)
+      else if (call.module.language === 'go' && !isLogged) takeWhole(one)
       else if (isScript && !isLogged && !this.tracer.isStarting)
         for (const whole of wholesIn(one)) whole.isPassedOn ||= !isAside(whole)
       if (to && fills.test(to.path)) this.members.doubt(one)

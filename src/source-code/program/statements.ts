@@ -54,6 +54,7 @@ import {
   Scope,
   sizeOf,
   type Typed,
+  takeWhole,
   text,
   textOf,
   texts,
@@ -610,6 +611,7 @@ export class Statements {
         const isMap = said.is === 'object' && said.members.size > 0
         const { language } = scope.module
         if (language === 'php' && one.key) noteKeys(said, one.key)
+        if (language === 'go') takeWhole(oneOf(said))
         // In Python, a loop over a dictionary gets its keys.
         const isNames = isMap && language === 'python' && !said.type
         const over =

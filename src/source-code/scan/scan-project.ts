@@ -42,6 +42,7 @@ import { doubtKeys, doubtOptional, doubtUnguarded } from '../sign-in/unseen-guar
 import { isTestFile } from '../test-files'
 import { textOfFile } from '../text-of-file'
 import { type Schemas, schemasOf } from '../types/schemas'
+import { doubtAlike } from './alike'
 import { askOnlyForNeeded } from './asked-schemas'
 import {
   type BasedRoute,
@@ -358,6 +359,7 @@ class Findings {
     for (const own of programs.values()) {
       openSignIns(own, (one) => this.#surroundings.get(one)!, peopleSignIn)
       if (peopleSignIn) doubtUnguarded(own)
+      doubtAlike(own)
       doubtKeys(own)
       doubtOptional(own.filter((one) => !this.#surroundings.get(one)!.isLeftToSettings))
     }

@@ -202,9 +202,20 @@ const addsOwn: Look = ({ tracer, types, args }) => {
   const { ways, isWhole } = waysOfScheme(tracer, type)
   const said = ways.length > 0 ? undefined : readBy(tracer, type, /^HandleAuthenticateAsync$/)
   const found = said ? [said] : ways
-  if (found.length === 0) return
+  // One that looks at nothing but addresses lets people in without any.
+  if (found.length === 0 && readsRequest(tracer, type)) return
   schemes.set(lastText(args) ?? '', found)
   for (const one of ways) followed.set(one, isWhole)
+}
+
+const readsRequest = (tracer: Tracing, typed: Typed): boolean => {
+  const meaning = tracer.meanings.of(typed)
+  if (meaning.is !== 'defined') return true
+  const { code, module } = meaning
+  const source = tracer.program.excerpt(module.path, code.line, code.lastLine)
+  return /\b(?:Headers|Cookies|Query|Authorization|Session)\b|:\s*(?!AuthenticationHandler\b)\w*Handler</.test(
+    source,
+  )
 }
 
 /** `UseMiddleware<TokenReader>()` tells how requests are authenticated where no scheme does. */
@@ -428,7 +439,9 @@ export function waysOf(
   const isOpen = said.length === 0 ? !areFollowed(true) : areFollowed(false)
   // Of a scheme that a package brings, the description is all that tells.
   const isDescribed = !by || (isOpen && by.name !== 'cookieAuth')
-  if (described && isDescribed) return { by: described, or: more }
+  // `AddJwtBearer()` takes tokens, whatever else the description names.
+  const areOwn = ways.every((way) => around.some(({ followed }) => followed.has(way)))
+  if (described && isDescribed) return { by: described, or: areOwn ? more : [...more, ...ways] }
   return by ? { by, or } : {}
 }
 
