@@ -1,6 +1,6 @@
 import { afterAll, expect, test } from 'vitest'
 import { i18n } from './i18n'
-import { elapsedText, millisecondsText, numberText, shortSeconds, timeText } from './written'
+import { elapsedText, millisecondsText, numberText, roughTimeText, shortSeconds, timeText } from './written'
 
 afterAll(() => i18n.changeLanguage('en-US'))
 
@@ -21,11 +21,12 @@ test.each([
 })
 
 test.each([
-  ['en-US', '1.8s', '2m 5s', '1234 ms'],
-  ['de-DE', '1,8 Sek.', '2 Min. 5 Sek.', '1234 ms'],
-  ['ru-RU', '1,8 с', '2 мин 5 с', '1234 мс'],
-])('%s writes durations in its own way', async (language, seconds, elapsed, milliseconds) => {
+  ['en-US', '1.8s', '2m 5s', '1234 ms', '1 minute, 99 minutes, 7 hours'],
+  ['de-DE', '1,8 Sek.', '2 Min. 5 Sek.', '1234 ms', '1 Minute, 99 Minuten, 7 Stunden'],
+  ['ru-RU', '1,8 с', '2 мин 5 с', '1234 мс', '1 минута, 99 минут, 7 часов'],
+])('%s writes durations in its own way', async (language, seconds, elapsed, milliseconds, rough) => {
   await i18n.changeLanguage(language)
-  const spoken = [shortSeconds(1.8, 1), elapsedText(125), millisecondsText(1234)]
-  expect(spoken.map((text) => text.replace(/\s/g, ' '))).toEqual([seconds, elapsed, milliseconds])
+  const about = [0.2, 99, 430].map((minutes) => roughTimeText(minutes * 60_000)).join(', ')
+  const spoken = [shortSeconds(1.8, 1), elapsedText(125), millisecondsText(1234), about]
+  expect(spoken.map((text) => text.replace(/\s/g, ' '))).toEqual([seconds, elapsed, milliseconds, rough])
 })

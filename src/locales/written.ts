@@ -44,6 +44,13 @@ export const elapsedText = (seconds: number): string =>
     shortSeconds(seconds % 60),
   ].join(' ')
 
+/** "12 minutes", or "3 hours" where minutes say nothing. */
+export function roughTimeText(ms: number): string {
+  const minutes = Math.ceil(ms / 60_000)
+  const [amount, unit] = minutes < 100 ? [minutes, 'minute'] : [Math.round(minutes / 60), 'hour']
+  return amount.toLocaleString(locale(), { style: 'unit', unit, unitDisplay: 'long' })
+}
+
 /** "52 ms" */
 export const millisecondsText = (ms: number): string =>
   ms.toLocaleString(locale(), {

@@ -1,11 +1,13 @@
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useStore } from 'zustand'
+import { roughTimeText } from '../../locales/written'
 import { Button } from '../../ui-kit/button'
+import { ConfirmActionDialog } from '../../ui-kit/confirm-action-dialog'
 import { Sparkles } from '../../ui-kit/icons'
 import { Notice } from '../../ui-kit/notice'
 import { Spinner } from '../../ui-kit/spinner'
-import { type GapReviewRun, isBusy, isDecided, routeOf } from './gap-review'
+import { type GapReviewRun, isBusy, isDecided, isOpen, isReady, routeOf } from './gap-review'
 import { GiveUpDialog } from './give-up-dialog'
 import { RouteCard } from './route-card'
 import { RouteNavigator } from './route-navigator'
@@ -28,8 +30,10 @@ export function GapReviewPanel({ review, onBack, onDone }: GapReviewPanelProps) 
   const [activeId, setActiveId] = useState(reviews[0]?.id)
   const active = reviews.find(({ id }) => id === activeId) ?? reviews[0]!
   const [isGivingUp, setIsGivingUp] = useState(false)
+  const [isFinishing, setIsFinishing] = useState(false)
   const hasAnswers = Object.values(state.routes).some(({ resolution }) => resolution && !resolution.outcome)
   const isWaiting = isBusy(state) || state.stop === 'stopping'
+  const undecided = reviews.filter((each) => isReady(routeOf(state, each))).length
   const remaining = state.operations.reduce((sum, { gaps }) => sum + gaps.length, 0)
 
   const finalize = async () => {
@@ -54,7 +58,11 @@ export function GapReviewPanel({ review, onBack, onDone }: GapReviewPanelProps) 
           </Button>
         ) : (
           reviews.length > 1 && (
-            <Button size="xs" disabled={state.isFinalizing} onClick={() => void review.proposeAll()}>
+            <Button
+              size="xs"
+              disabled={state.isFinalizing || !reviews.some((each) => isOpen(routeOf(state, each)))}
+              onClick={() => void review.proposeAll()}
+            >
               {t('scanFlow.reviewSelected', { count: reviews.length })}
             </Button>
           )
@@ -71,10 +79,15 @@ export function GapReviewPanel({ review, onBack, onDone }: GapReviewPanelProps) 
       <details className="kr-scan-details">
         <summary>{t('scanFlow.reviewNotes')}</summary>
         <p>{t('codeScan.reviewSubtitle')}</p>
+        <p>{t('codeScan.reviewSteps')}</p>
         <p>{t('scanFlow.privacy')}</p>
       </details>
       <footer>
-        <span>{!isWaiting && remaining > 0 && t('codeScan.reviewRemaining', { count: remaining })}</span>
+        <span>
+          {isWaiting
+            ? t('codeScan.reviewGoesOn')
+            : remaining > 0 && t('codeScan.reviewRemaining', { count: remaining })}
+        </span>
         <Button
           disabled={isWaiting || state.isFinalizing}
           onClick={() => (hasAnswers ? setIsGivingUp(true) : onBack())}
@@ -85,12 +98,23 @@ export function GapReviewPanel({ review, onBack, onDone }: GapReviewPanelProps) 
           variant="primary"
           loading={state.isFinalizing}
           disabled={isWaiting}
-          onClick={() => void finalize()}
+          onClick={() => (undecided > 0 ? setIsFinishing(true) : void finalize())}
         >
           {t(state.isFinalizing ? 'codeScan.reviewFinalizing' : 'codeScan.reviewFinalize')}
         </Button>
       </footer>
       <GiveUpDialog open={isGivingUp} onClose={() => setIsGivingUp(false)} onConfirm={onBack} />
+      <ConfirmActionDialog
+        open={isFinishing}
+        title={t('codeScan.undecidedTitle')}
+        description={t('codeScan.undecidedText', { count: undecided })}
+        confirmLabel={t('codeScan.reviewFinalize')}
+        onClose={() => setIsFinishing(false)}
+        onConfirm={() => {
+          setIsFinishing(false)
+          void finalize()
+        }}
+      />
     </div>
   )
 }
@@ -115,7 +139,12 @@ function Progress({ review }: { review: GapReviewRun }) {
         {isWorking && <Spinner />}
         {state.stop === 'stopping' ? t('scanFlow.stopping') : t(text, { count, total })}
       </span>
-      <span>{Math.round((count / total) * 100)}%</span>
+      <span>
+        {state.isAskingAll && state.msLeft
+          ? `${t('codeScan.reviewTimeLeft', { time: roughTimeText(state.msLeft) })} · `
+          : ''}
+        {Math.round((count / total) * 100)}%
+      </span>
       <progress
         className="kr-progress"
         value={count}

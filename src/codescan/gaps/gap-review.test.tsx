@@ -4,7 +4,7 @@ import userEvent from '@testing-library/user-event'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { i18nReady } from '../../platform/texts-ready'
 import type { GapResolution, GapReview, ScanOperation, ScanProject } from '../model/records'
-import { createGapReview } from './gap-review'
+import { createGapReview, routeOf } from './gap-review'
 import { GapReviewPanel } from './gap-review-panel'
 
 // A page without a layout can compare no texts.
@@ -120,11 +120,17 @@ test('only what the user has ticked is accepted, and nothing that a model says a
   await user.click(choice('/orders'))
   await press('Accept (1)')
   await press('Undo this change')
+  const finalize = async () => {
+    await press('Finalize and review spec')
+    const warning = await screen.findByRole('dialog', { name: 'Finish without the other suggestions?' })
+    expect(within(warning).getByText(/neither accepted nor rejected: 1\./)).toBeTruthy()
+    await user.click(within(warning).getByRole('button', { name: 'Finalize and review spec' }))
+  }
   failing.add('finalizeReview')
-  await press('Finalize and review spec')
+  await finalize()
   await screen.findByText('No finalizeReview now.')
   expect(onDone).not.toHaveBeenCalled()
-  await press('Finalize and review spec')
+  await finalize()
   await waitFor(() =>
     expect(finalized.map(({ responses }) => responses[0]!.description)).toEqual([
       'As the code says it',
@@ -199,4 +205,41 @@ test('a question that failed says why, and what is asked again is refused for th
   await press('Reject')
   await press('Finalize and review spec')
   await waitFor(() => expect(finalized).toEqual(project.operations))
+})
+
+test('a service that refuses everybody is left alone, and one that comes back is asked on', async () => {
+  const many = Array.from({ length: 9 }, (_, index) => ({
+    ...reviews[0]!,
+    id: `${index}`,
+    path: `/${index}`,
+  }))
+  const operations = many.map(({ path }) => ({ ...project.operations[0]!, path }))
+  const run = createGapReview({
+    reviews: many,
+    project: { ...project, operations },
+    onFinalized: async () => {},
+  })
+  const states = () => many.map((review) => routeOf(run.store.getState(), review).status)
+  const resolution = { outcome: 'no-change', confidence: 'high' }
+  const propose = vi.spyOn(window.codeScanApi!, 'proposeGap')
+  propose.mockResolvedValue({ success: false, reason: 'auth' } as never)
+  await run.proposeAll()
+  expect(run.store.getState()).toMatchObject({ stop: 'stopped', isAskingAll: false })
+  expect(run.store.getState().error).toContain('rejected the API key')
+  expect(states()).toEqual([...Array(3).fill('error'), ...Array(6).fill('idle')])
+
+  vi.useFakeTimers()
+  for (let times = 0; times < 3; times++) {
+    propose.mockResolvedValueOnce({ success: false, reason: 'network' } as never)
+  }
+  propose.mockResolvedValue({ success: true, resolution } as never)
+  const all = run.proposeAll()
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(run.store.getState().error).toContain('Could not reach')
+  expect(states()).toEqual([...Array(3).fill('error'), ...Array(6).fill('idle')])
+  await vi.advanceTimersByTimeAsync(20_000)
+  await all
+  vi.useRealTimers()
+  expect(states()).toEqual([...Array(3).fill('error'), ...Array(6).fill('proposed')])
+  expect(run.store.getState()).toMatchObject({ stop: 'none', error: '' })
 })

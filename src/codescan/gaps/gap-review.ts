@@ -11,7 +11,7 @@ import { checkEditedProposal, proposalDraftText } from '../model/proposal-draft'
 import type { GapResolution, GapReview, ReviewStep, ScanOperation, ScanProject } from '../model/records'
 import { routeDocument } from '../model/route-document'
 import { spelledOut } from '../model/spelled-out'
-import { proposalFailure } from './proposal-failure'
+import { proposalFailure, ServiceFailure } from './proposal-failure'
 import { modelName, scanAiSettings } from './scan-model'
 
 export interface RouteReview {
@@ -34,6 +34,8 @@ export interface GapReviewState {
   /** The model has said what it can about these, or failed. */
   processed: ReadonlySet<string>
   isAskingAll: boolean
+  /** Until all were asked about, if it goes on as it went so far. */
+  msLeft?: number
   stop: 'none' | 'stopping' | 'stopped'
   isFinalizing: boolean
   error: string
@@ -72,7 +74,7 @@ export interface GapReviewRun extends GapReviewOptions {
   /** Who is asked. */
   model: string
   propose: (review: GapReview) => Promise<void>
-  /** Asks about all that have no proposal yet, one after the other. */
+  /** Asks about all that have no proposal yet, one after the other; a service that answers nobody ends that. */
   proposeAll: () => Promise<void>
   stop: () => Promise<void>
   edit: (review: GapReview, draft: string) => void
@@ -100,6 +102,9 @@ export const isReady = ({ status, preview, error }: RouteReview): boolean =>
 
 export const isDecided = ({ status, resolution }: RouteReview): boolean =>
   status === 'accepted' || status === 'rejected' || resolution?.outcome !== undefined
+
+/** The model has said nothing of it yet. */
+export const isOpen = ({ status }: RouteReview): boolean => status === 'idle' || status === 'error'
 
 export const isBusy = ({ isAskingAll, routes }: GapReviewState): boolean =>
   isAskingAll || Object.values(routes).some(({ status }) => status === 'loading')
@@ -188,9 +193,9 @@ export function createGapReview(options: GapReviewOptions): GapReviewRun {
     if (routeOf(get(), review).draft === draft) patch(review, outcome)
   }
 
-  async function propose(review: GapReview): Promise<void> {
-    if (routeOf(get(), review).status === 'loading') return
+  async function propose(review: GapReview): Promise<ServiceFailure | undefined> {
     const mine = turn
+    let failure: ServiceFailure | undefined
     patch(review, { status: 'loading', error: '' })
     try {
       const resolution = await ask(review)
@@ -203,25 +208,51 @@ export function createGapReview(options: GapReviewOptions): GapReviewRun {
       if (mine === turn) patch(review, { status: 'proposed' })
     } catch (error) {
       if (mine === turn) patch(review, { status: 'error', error: errorText(error) })
+      if (error instanceof ServiceFailure) failure = error
     }
     if (mine === turn) set(({ processed }) => ({ processed: new Set(processed).add(review.id) }))
+    return failure
   }
 
   const run: GapReviewRun = {
     ...options,
     store,
     model,
-    propose(review) {
-      set({ stop: 'none' })
-      return propose(review)
+    async propose(review) {
+      if (isBusy(get())) return
+      set({ stop: 'none', error: '' })
+      await propose(review)
     },
 
     async proposeAll() {
+      if (isBusy(get())) return
       const mine = turn
-      set({ stop: 'none', isAskingAll: true })
-      for (const review of reviews) {
-        const { status } = routeOf(get(), review)
-        if (status === 'idle' || status === 'error') await propose(review)
+      set({ stop: 'none', error: '', isAskingAll: true, msLeft: undefined })
+      const open = reviews.filter((review) => isOpen(routeOf(get(), review)))
+      // The first takes longer: the model reads the whole program before it.
+      let firstAt = 0
+      let last: string | undefined
+      let repeated = 0
+      for (const [index, review] of open.entries()) {
+        // Somebody may have mended its last proposal meanwhile.
+        if (!isOpen(routeOf(get(), review))) continue
+        const failure = await propose(review)
+        if (mine !== turn) return
+        if (index === 0) firstAt = Date.now()
+        const left = open.length - index - 1
+        repeated = failure && failure.message === last ? repeated + 1 : 0
+        last = failure?.message
+        set({
+          msLeft: index > 0 && !failure ? ((Date.now() - firstAt) / index) * left : undefined,
+          error: (repeated > 0 && last) || '',
+        })
+        if (!failure || left === 0) continue
+        const pauseMs = failure.pausesMs[repeated]
+        if (pauseMs === undefined) {
+          set({ stop: 'stopped' })
+          break
+        }
+        await new Promise((resolve) => setTimeout(resolve, pauseMs))
         if (mine !== turn) return
       }
       set({ isAskingAll: false })

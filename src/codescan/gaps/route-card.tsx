@@ -1,4 +1,4 @@
-import { useId, useState } from 'react'
+import { useId, useLayoutEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useStore } from 'zustand'
 import { RequestMark } from '../../request/request-mark'
@@ -11,7 +11,7 @@ import { inferredMark } from '../model/proposed-schema'
 import type { GapReview, ScanOperation } from '../model/records'
 import { useGapLabel } from '../result/gap-list'
 import { HandlerSource } from '../result/handler-source'
-import { type GapReviewRun, isReady, operationOf, routeOf } from './gap-review'
+import { type GapReviewRun, isBusy, isReady, operationOf, routeOf } from './gap-review'
 import { ProposalPreview } from './proposal-preview'
 import { outcomeTexts } from './route-navigator'
 
@@ -31,6 +31,12 @@ export function RouteCard({ run, review }: { run: GapReviewRun; review: GapRevie
   const proposal = canDecide || isAccepted ? resolution : undefined
   // Half a word is no mistake yet.
   const [isTyping, setIsTyping] = useState(false)
+  const actions = useRef<HTMLElement>(null)
+  // The button of a decision goes with it, and what the dialog would turn to then stops the whole review.
+  useLayoutEffect(() => {
+    if (document.activeElement !== document.body) return
+    actions.current?.querySelector<HTMLElement>('button:last-of-type')?.focus()
+  }, [status])
 
   return (
     <article className="kr-gap-route" data-status={status}>
@@ -88,7 +94,7 @@ export function RouteCard({ run, review }: { run: GapReviewRun; review: GapRevie
           </details>
         )}
       </div>
-      <footer>
+      <footer ref={actions}>
         {isAccepted && (
           <span data-tone="success">
             <Check aria-hidden="true" /> {t('codeScan.reviewAccepted')}
@@ -105,7 +111,11 @@ export function RouteCard({ run, review }: { run: GapReviewRun; review: GapRevie
           </Button>
         )}
         {(status === 'idle' || (status === 'error' && !resolution)) && (
-          <Button leadingIcon={<Sparkles />} onClick={() => void run.propose(review)}>
+          <Button
+            leadingIcon={<Sparkles />}
+            disabled={isBusy(state) || state.stop === 'stopping'}
+            onClick={() => void run.propose(review)}
+          >
             {t('codeScan.reviewAnalyze')}
           </Button>
         )}

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useLayoutEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useStore } from 'zustand'
 import { RequestMark } from '../../request/request-mark'
@@ -26,6 +26,11 @@ export function RouteNavigator({ review: run, activeId, onActivate }: RouteNavig
   const shown = run.reviews.filter((review) => referenceOf(review).toLowerCase().includes(query))
   const ready = run.reviews.filter((review) => isReady(routeOf(state, review)))
   const selected = ready.filter(({ id }) => chosen.has(id))
+  const hasSelected = selected.length > 0
+  const searching = useRef<HTMLInputElement>(null)
+  useLayoutEffect(() => {
+    if (!hasSelected && document.activeElement === document.body) searching.current?.focus()
+  }, [hasSelected])
 
   const choose = (id: string, isChosen: boolean) => {
     const next = new Set(chosen)
@@ -42,6 +47,7 @@ export function RouteNavigator({ review: run, activeId, onActivate }: RouteNavig
     <nav className="kr-gap-review-navigator" aria-label={t('codeScan.reviewTitle')}>
       <header>
         <TextInput
+          ref={searching}
           type="search"
           size="xs"
           placeholder={t('scanFlow.search')}
@@ -57,7 +63,7 @@ export function RouteNavigator({ review: run, activeId, onActivate }: RouteNavig
           />
           {t('scanFlow.selectSuggestions')}
         </label>
-        {selected.length > 0 && (
+        {hasSelected && (
           <div>
             <Button size="xs" variant="primary" onClick={() => decide('accept')}>
               {t('scanFlow.acceptSelected', { count: selected.length })}

@@ -7,7 +7,7 @@ import { untoldResponse, withOpen } from './gaps'
 import { isSame } from './merge-values'
 import { isNothing, ProposedSchemas } from './proposed-schema'
 import type { GapResolution, ScanMedia, ScanOperation, ScanResponse } from './records'
-import { signedInBy } from './signed-in-by'
+import { signedInBy, withoutCredentials } from './signed-in-by'
 
 /**
  * An operation with what a model proposes for it, and the gaps that are left; undefined when the proposal holds
@@ -22,8 +22,8 @@ export function applyResolution(
   components?: unknown,
   securitySchemes?: unknown,
 ): ScanOperation | undefined {
-  const { bodySchema, querySchema, headerSchema, responseSchemas, sseEvents, signIn } = resolution
-  const { bodyRequired, unproven = [] } = resolution
+  const { bodySchema, querySchema, headerSchema, cookieSchema, responseSchemas, sseEvents } = resolution
+  const { bodyRequired, signIn, unproven = [] } = resolution
   const schemas = new ProposedSchemas(components)
   const changed = { ...operation }
   const closed = new Set<string>()
@@ -46,6 +46,7 @@ export function applyResolution(
   for (const [place, schema] of [
     ['query', querySchema],
     ['header', headerSchema],
+    ['cookie', cookieSchema],
   ] as const) {
     // An object without properties says that there are none.
     if (!isRecord(schema) || !(schema.properties ?? schema.type) || schema.additionalProperties) continue
@@ -91,9 +92,14 @@ export function applyResolution(
   ] as const)
     if (isPartial(said)) closed.delete(gap)
   const left = [...gaps].filter((gap) => !closed.has(gap))
-  if (unproven.length > 0 && changed.confidence === 'high') changed.confidence = 'medium'
   const whole = { ...changed, gaps: withOpen(left, unproven) }
-  return Array.isArray(signIn) ? signedInBy(whole, signIn, securitySchemes) : whole
+  if (unproven.length > 0 && whole.confidence === 'high') whole.confidence = 'medium'
+  // What following the code left in doubt, somebody has read now.
+  if (whole.gaps.length === 0 && resolution.confidence === 'high') whole.confidence = 'high'
+  if (!signIn) return whole
+  return signIn === 'right'
+    ? withoutCredentials(whole, securitySchemes)
+    : signedInBy(whole, signIn, securitySchemes)
 }
 
 /** Whether a proposal itself says that there is more than it tells. */
@@ -112,8 +118,9 @@ const isStatus = (name: string) => /^(?:[1-5](?:\d\d|XX)|default)$/.test(name)
 
 /** Media types whose content is made of members; a schema without any means one of the others. */
 const holdsMembers = ({ mediaType }: ScanMedia) => /json|xml|yaml|form/i.test(mediaType)
-const hasMembers = (schema: JsonObject) =>
-  !/^(?:string|integer|number|boolean)$/.test(String(recordOf(schema).type))
+const hasMembers = ({ type }: JsonObject) =>
+  type === undefined || [type].flat().some((kind) => /^(?:object|array)$/.test(String(kind)))
+const isText = ({ schema }: ScanMedia) => recordOf(schema).type === 'string'
 
 /**
  * A proposal speaks of one kind of content, where something is open before all others, and of those that say the same.
@@ -137,6 +144,10 @@ function withSchema(
     })
     return [...(content ?? []).filter((media) => media.itemSchema), ...only]
   }
+  // Where a text stood for all of it, an object says that this is JSON.
+  const isStructured = hasMembers(schema) && (schema.type ?? schema.properties) !== undefined
+  if (isStructured && all.length > 0 && all.every((media) => !holdsMembers(media) && isText(media)))
+    return withSchema(content, { ...schema, contentMediaType: 'application/json' }, schemas)
   const fitting = all.filter((media) => holdsMembers(media) === hasMembers(schema))
   const meant = fitting.length > 0 ? fitting : all
   const first = meant.find(isOpen) ?? meant[0]

@@ -811,7 +811,7 @@ test.each<[string, Partial<ScanOperation>, Partial<GapResolution>, object]>([
     'that callers are asked for what it says',
     { gaps: ['auth-unknown'], security: [{ key: [] }] },
     { signIn: 'right' },
-    { gaps: [], security: [{ key: [] }] },
+    { gaps: [], security: [{ key: [] }], confidence: 'high' },
   ],
   [
     'one field of something that may be null, and only the media type of a body',
@@ -834,6 +834,166 @@ test.each<[string, Partial<ScanOperation>, Partial<GapResolution>, object]>([
       responses: [
         { content: [{ schema: { anyOf: [{ properties: { name: text, size: text } }, { type: 'null' }] } }] },
       ],
+    },
+  ],
+  [
+    'who calls, by a cookie and a header that were parameters',
+    {
+      parameters: [
+        { name: 'session', in: 'cookie', schema: text },
+        { name: 'x-shop', in: 'header', schema: text },
+        { name: 'old', in: 'cookie', schema: text },
+        { name: 'town', in: 'cookie', schema: text },
+      ],
+    },
+    {
+      signIn: [
+        { type: 'apiKey', in: 'cookie', name: 'session' },
+        { type: 'apiKey', in: 'header', name: 'X-Shop' },
+      ],
+      cookieSchema: { properties: { old: { not: {} } } },
+    },
+    { parameters: [{ name: 'town' }], security: [{ cookieAuth: [] }, { shop: [] }] },
+  ],
+  [
+    'how the fields of a list are written, which was empty elsewhere',
+    {
+      responses: [
+        {
+          statusCode: '200',
+          description: '',
+          content: media({
+            type: 'array',
+            maxItems: 0,
+            items: { type: 'object', properties: { is_sold: text, id: text }, required: ['is_sold'] },
+          }),
+        },
+      ],
+    },
+    { responseSchemas: { 200: { type: 'array', items: { properties: { isSold: { type: 'boolean' } } } } } },
+    {
+      responses: [
+        {
+          content: media({
+            type: 'array',
+            items: {
+              type: 'object',
+              properties: { isSold: { type: 'boolean' }, id: text },
+              required: ['isSold'],
+            },
+            'x-ai-inferred': true,
+          }),
+        },
+      ],
+    },
+  ],
+  [
+    'all of what was thought to be one of two',
+    {
+      responses: [
+        {
+          statusCode: '200',
+          description: '',
+          content: media({
+            anyOf: [
+              { $ref: '#/components/schemas/Pet' },
+              { type: 'object', properties: { name: text, old: text } },
+            ],
+          }),
+        },
+      ],
+    },
+    { responseSchemas: { 200: { properties: { name: text, size: { type: 'integer' }, old: { not: {} } } } } },
+    {
+      responses: [
+        { content: media({ type: 'object', properties: { name: text, size: { type: 'integer' } } }) },
+      ],
+    },
+  ],
+  [
+    'which fields each of two things has that share some',
+    {
+      responses: [
+        {
+          statusCode: '200',
+          description: '',
+          content: media({
+            anyOf: [
+              { type: 'object', properties: { id: {}, name: {}, town: text } },
+              { type: 'object', properties: { size: text } },
+            ],
+          }),
+        },
+      ],
+    },
+    {
+      responseSchemas: {
+        200: {
+          anyOf: [
+            { properties: { id: text, name: text } },
+            { properties: { id: text, name: text, size: text } },
+          ],
+        },
+      },
+    },
+    {
+      responses: [
+        {
+          content: [
+            {
+              schema: {
+                anyOf: [
+                  { type: 'object', properties: { id: text, name: text, town: text } },
+                  { type: 'object', properties: { size: text, id: text, name: text } },
+                ],
+                'x-ai-inferred': true,
+              },
+            },
+          ],
+        },
+      ],
+    },
+  ],
+  [
+    'that an object may have any keys in place of those that it was thought to have',
+    {
+      responses: [
+        {
+          statusCode: '503',
+          description: '',
+          content: media({ type: 'object', properties: { old: text }, required: ['old'] }),
+        },
+      ],
+    },
+    { responseSchemas: { 503: { type: 'object', additionalProperties: text } } },
+    { responses: [{ content: [{ schema: { type: 'object', additionalProperties: text } }] }] },
+  ],
+  [
+    'that something is never null',
+    {
+      responses: [
+        {
+          statusCode: '200',
+          description: '',
+          content: media({ anyOf: [{ $ref: '#/components/schemas/Pet' }, { type: 'null' }] }),
+        },
+      ],
+    },
+    { responseSchemas: { 200: { anyOf: [{ properties: { size: text } }] } } },
+    { responses: [{ content: [{ schema: { type: 'object', properties: { name: text, size: text } } }] }] },
+  ],
+  [
+    'that a text is JSON',
+    {
+      requestBody: { content: [{ mediaType: 'text/plain', schema: text }] },
+      responses: [
+        { statusCode: '200', description: '', content: [{ mediaType: 'text/plain', schema: text }] },
+      ],
+    },
+    { bodySchema: { type: 'object', properties: { id: text } }, responseSchemas: { 200: text } },
+    {
+      requestBody: { content: [{ mediaType: 'application/json', schema: { properties: { id: text } } }] },
+      responses: [{ content: [{ mediaType: 'text/plain', schema: text }] }],
     },
   ],
   [

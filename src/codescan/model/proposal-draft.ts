@@ -7,7 +7,15 @@ export function proposalDraftText({ confidence: _, rationale: __, ...schemas }: 
   return JSON.stringify(schemas, null, 2)
 }
 
-const schemaNames = ['bodySchema', 'querySchema', 'headerSchema', 'responseSchemas', 'sseEvents']
+/** The members of a proposal that hold schemas. */
+export const schemaNames = [
+  'bodySchema',
+  'querySchema',
+  'headerSchema',
+  'cookieSchema',
+  'responseSchemas',
+  'sseEvents',
+] as const
 
 /** The proposal as somebody has edited it. Fails with a sentence that says what is wrong. */
 export function checkEditedProposal(draft: string, { confidence, rationale }: GapResolution): GapResolution {

@@ -16,12 +16,33 @@ const saysWhatIsNeeded = (schema: JsonObject): boolean =>
   alternativesOf(schema).length > 0 &&
   alternativesOf(schema).every((one) => Object.keys(one).every((name) => name === 'required'))
 
+/** A schema without the fields that it takes out: where nothing is known there are none. */
+function withoutNothing(said: unknown): unknown {
+  if (Array.isArray(said)) return said.map(withoutNothing)
+  if (!isRecord(said)) return said
+  const fieldsOf = (fields: unknown) =>
+    Object.entries(recordOf(fields)).flatMap(([name, one]) =>
+      isNothing(one) ? [] : [[name, withoutNothing(one)]],
+    )
+  return Object.fromEntries(
+    Object.entries(said).map(([word, part]) => [
+      word,
+      word === 'properties' ? Object.fromEntries(fieldsOf(part)) : withoutNothing(part),
+    ]),
+  )
+}
+
+/** `display_order` and `displayOrder` */
+const plainName = (name: string): string => name.replace(/[_-]/g, '').toLowerCase()
+
 const deepest = 20
 /** More than any amount of common fields. */
 const decisive = 1000
 
 const onlyValue = (schema: JsonObject): unknown =>
   'const' in schema ? schema.const : listOf(schema.enum).length === 1 ? listOf(schema.enum)[0] : undefined
+
+const isPlain = (kind: unknown): boolean => /^(?:string|number|boolean)$/.test(String(kind))
 
 const mayBe = ({ type }: JsonObject, kind: string): boolean =>
   type === undefined || type === kind || listOf(type).includes(kind)
@@ -71,10 +92,11 @@ export class ProposedSchemas {
     const all = choices.filter(({ type }) => type !== 'null')
     const sent = alternativesOf(wanted)
     if (all.length > 0 && sent.length > 0) {
-      const isOnly = all.length === 1 && sent.filter(({ type }) => type !== 'null').length === 1
       const { anyOf: _, oneOf: __, ...rest } = wanted
       const word = 'oneOf' in wanted ? 'oneOf' : 'anyOf'
-      return { ...wordsOf(whole), ...rest, [word]: sent.map((one) => this.#mergedInto(all, one, isOnly)) }
+      const merged = this.#mergedEach(all, sent)
+      const whatItIs = merged.length === 1 ? merged[0] : { [word]: merged }
+      return { ...whatItIs, ...wordsOf(whole), ...rest }
     }
     const { [incompleteMark]: unknown, ...own } = this.#joined(known)
     const isOther = ['$ref', 'allOf', 'anyOf', 'oneOf', 'enum', 'const'].some((name) => name in wanted)
@@ -86,7 +108,9 @@ export class ProposedSchemas {
         additionalProperties: this.#merged(own.additionalProperties, others),
       }
     }
-    if (!isOther && isRecord(own.properties) && mayBe(wanted, 'object')) {
+    // An object with any keys takes the place of one whose fields are all known.
+    const isMap = isRecord(others) && !wanted.properties && unknown === undefined
+    if (!isOther && !isMap && isRecord(own.properties) && mayBe(wanted, 'object')) {
       return this.#withProperties(own, wanted)
     }
     for (const word of ['anyOf', 'oneOf', 'allOf']) {
@@ -101,10 +125,17 @@ export class ProposedSchemas {
       if (among) return { ...own, [word]: among }
     }
     if (!isOther && isRecord(own.items) && isRecord(wanted.items) && mayBe(wanted, 'array')) {
-      return { ...own, ...wanted, items: this.#merged(own.items, wanted.items) }
+      // `[]` in one branch says nothing of a list that has items elsewhere.
+      const { maxItems, ...rest } = own
+      const kept = maxItems === 0 ? rest : own
+      return { ...kept, ...wanted, items: this.#merged(own.items, wanted.items) }
     }
     if ('$ref' in wanted) return wanted
-    return { ...wordsOf(own), ...(isRecord(wanted.properties) && { type: 'object' }), ...wanted }
+    return {
+      ...wordsOf(own),
+      ...(isRecord(wanted.properties) && { type: 'object' }),
+      ...recordOf(withoutNothing(wanted)),
+    }
   }
 
   /** `{ type: 'array' }` says nothing new of a list whose items are known. */
@@ -132,20 +163,27 @@ export class ProposedSchemas {
     }
   }
 
-  /** A proposed alternative with what is known of the one that it speaks of. */
-  #mergedInto(all: readonly JsonObject[], wanted: JsonObject, isOnly: boolean): JsonObject {
-    if (wanted.type === 'null') return wanted
-    const fields = recordOf(wanted.properties)
-    // Of two that have all of it, the one with less else is meant.
-    const fits = all.map((one) => {
-      const others = Object.keys(recordOf(recordOf(this.#resolved(one)).properties))
-      return this.#fit(one, wanted) - others.filter((name) => !(name in fields)).length / 1000
-    })
-    const best = Math.max(...fits)
+  /** Proposed alternatives, each with what is known of the one that it speaks of: no two speak of the same. */
+  #mergedEach(all: readonly JsonObject[], sent: readonly JsonObject[]): JsonObject[] {
+    const others = sent.filter(({ type }) => type !== 'null')
     // A single one is meant by whatever isn't surely something else.
-    const isMeant = best > (isOnly ? -1 : 0)
-    const meant = isMeant ? all[fits.indexOf(best)] : undefined
-    return this.#merged(meant, wanted)
+    const least = all.length === 1 && others.length === 1 ? -1 : 0
+    const fits = others
+      .flatMap((wanted) => all.map((known) => ({ wanted, known, fit: this.#nearness(known, wanted) })))
+      .filter(({ fit }) => fit > least)
+      .sort((one, other) => other.fit - one.fit)
+    const meant = new Map<JsonObject, JsonObject>()
+    const left = new Set(all)
+    for (const { wanted, known } of fits)
+      if (!meant.has(wanted) && left.delete(known)) meant.set(wanted, known)
+    return sent.map((one) => (one.type === 'null' ? one : this.#merged(meant.get(one), one)))
+  }
+
+  /** Of two that have all of a proposal, the one with less else is nearer. */
+  #nearness(known: JsonObject, wanted: JsonObject): number {
+    const fields = recordOf(wanted.properties)
+    const others = Object.keys(recordOf(recordOf(this.#resolved(known)).properties))
+    return this.#fit(known, wanted) - others.filter((name) => !(name in fields)).length / 1000
   }
 
   /**
@@ -196,20 +234,25 @@ export class ProposedSchemas {
     if (depth > deepest || !own || !wanted) return false
     const all = ['anyOf', 'oneOf', 'allOf'].flatMap((name) => listOf(own[name]))
     if (all.length > 0) return all.every((one) => this.#isWithin(one, said, depth + 1))
-    const kindsOf = ({ type }: JsonObject) =>
-      (Array.isArray(type) ? type : type === undefined ? [] : [type]).map((kind) =>
-        kind === 'integer' ? 'number' : kind,
-      )
+    const [is, meant] = [onlyValue(own), onlyValue(wanted)]
+    if (is !== undefined && meant !== undefined && is !== meant) return false
+    const kindsOf = ({ type, properties }: JsonObject) => {
+      const kinds = [type ?? (properties && 'object')]
+        .flat()
+        .map((kind) => (kind === 'integer' ? 'number' : kind))
+      // Of a field, another type is a correction.
+      return depth > 0 && kinds.some(isPlain) ? ['plain'] : kinds.filter((kind) => kind !== undefined)
+    }
     const mayBeSaid = kindsOf(wanted)
     const isWithin = (one: unknown, other: unknown) =>
-      other !== undefined && this.#isWithin(one, other, depth + 1)
+      other !== undefined && (isNothing(other) || this.#isWithin(one, other, depth + 1))
     return (
       kindsOf(own).every((kind) => mayBeSaid.includes(kind)) &&
       Object.entries(recordOf(own.properties)).every(([name, one]) =>
         isWithin(one, ownMember(wanted.properties, name)),
       ) &&
       ['items', 'additionalProperties'].every(
-        (name) => !isRecord(own[name]) || isWithin(own[name], wanted[name]),
+        (name) => Object.keys(recordOf(own[name])).length === 0 || isWithin(own[name], wanted[name]),
       )
     )
   }
@@ -240,7 +283,13 @@ export class ProposedSchemas {
 
   #withProperties(own: JsonObject, wanted: JsonObject): JsonObject {
     const said = recordOf(wanted.properties)
-    const properties = { ...recordOf(own.properties) }
+    // Who writes a field in another way corrects its name.
+    const known = recordOf(own.properties)
+    const added = new Map(
+      Object.keys(said).flatMap((name) => (Object.hasOwn(known, name) ? [] : [[plainName(name), name]])),
+    )
+    const nameOf = (name: string) => (name in said ? name : (added.get(plainName(name)) ?? name))
+    const properties = Object.fromEntries(Object.entries(known).map(([name, one]) => [nameOf(name), one]))
     for (const [name, schema] of Object.entries(said)) {
       if (isNothing(schema)) delete properties[name]
       else setMember(properties, name, isRecord(schema) ? this.#merged(properties[name], schema) : schema)
@@ -250,7 +299,8 @@ export class ProposedSchemas {
     const isOfAll = listOf(wanted.required).some((name) => isOther(name) && String(name) in properties)
     const isNeeded = (name: unknown) =>
       isOther(name) ? !isOfAll : wanted.required === undefined && String(name) in properties
-    const required = new Set([...listOf(own.required).filter(isNeeded), ...listOf(wanted.required)])
+    const before = listOf(own.required).map((name) => nameOf(String(name)))
+    const required = new Set([...before.filter(isNeeded), ...listOf(wanted.required)])
     const { required: _, ...rest } = { ...own, ...wanted }
     return { ...rest, properties, ...(required.size > 0 && { required: [...required] }) }
   }

@@ -142,6 +142,7 @@ export interface GapResolution extends JsonObject {
   bodyRequired?: boolean
   querySchema?: unknown
   headerSchema?: unknown
+  cookieSchema?: unknown
   responseSchemas?: unknown
   sseEvents?: unknown
   /** Whether the contract says who may call as the code does, or else the schemes of which a call needs one. */

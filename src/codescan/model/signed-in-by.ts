@@ -1,5 +1,6 @@
-import { recordOf } from '../../base/record'
+import { listOf, recordOf } from '../../base/record'
 import { uniqueName } from '../../base/unique-name'
+import { ownMember } from '../../openapi/document'
 import type { ScanOperation, SecurityNeed, SecurityScheme } from './records'
 
 /** What each kind is called in most documents. */
@@ -35,5 +36,16 @@ export function signedInBy(
     Object.fromEntries([need].flat().flatMap((scheme) => (scheme.type ? [[named(scheme), []]] : []))),
   )
   const { securitySchemes: _, ...rest } = operation
-  return { ...rest, security, ...(Object.keys(added).length > 0 && { securitySchemes: added }) }
+  const signedIn = { ...rest, security, ...(Object.keys(added).length > 0 && { securitySchemes: added }) }
+  return withoutCredentials(signedIn, all)
+}
+
+/** What signs callers in is no parameter beside that. */
+export function withoutCredentials(operation: ScanOperation, schemes: unknown): ScanOperation {
+  const used = listOf(operation.security).flatMap((need) => Object.keys(recordOf(need)))
+  const sent = new Set(used.map((name) => sentAs(ownMember(schemes, name))))
+  const parameters = operation.parameters.filter(
+    ({ in: place, name }) => !sent.has(sentAs({ type: 'apiKey', in: place, name })),
+  )
+  return parameters.length === operation.parameters.length ? operation : { ...operation, parameters }
 }

@@ -139,6 +139,7 @@ export function RouteTree({ operations, reviewable, current, onOpen, onReview }:
       <details className="kr-scan-details">
         <summary>{t('scanFlow.aiReview')}</summary>
         <p>{t('scanFlow.selectionHint')}</p>
+        <p>{t('codeScan.reviewSteps')}</p>
         <p>{t('scanFlow.privacy')}</p>
       </details>
     </aside>

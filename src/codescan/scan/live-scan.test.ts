@@ -1,5 +1,7 @@
 // @vitest-environment jsdom
 import { expect, test, vi } from 'vitest'
+import { useCodeScanDialogOpenStore } from '../../platform/panels/code-scan-dialog-store'
+import { appToaster } from '../../ui-kit/app-toaster'
 import { routeOf } from '../gaps/gap-review'
 import type { GapReview, ScanOperation, ScanResult } from '../model/records'
 import {
@@ -102,6 +104,22 @@ test('what a model has proposed, and what the user made of it, is there again af
   restart()
   await resumeScan()
   expect(useLiveScan.getState().step).toBe('intro')
+})
+
+test('whoever has closed the dialog hears when the review has ended', async () => {
+  const { setOpen } = useCodeScanDialogOpenStore.getState()
+  const tell = vi.spyOn(appToaster, 'create').mockReturnValue('')
+  for (const isOpen of [true, false]) {
+    setOpen(isOpen)
+    useLiveScan.setState({ step: 'result', root: '/shop', result })
+    await reviewGaps(new Set(['GET /carts']))
+    await vi.waitFor(() => expect(review().store.getState().isAskingAll).toBe(false))
+    expect(tell).toHaveBeenCalledTimes(isOpen ? 0 : 1)
+    endScan()
+  }
+  const { action } = tell.mock.lastCall![0]
+  action!.onClick()
+  expect(useCodeScanDialogOpenStore.getState().open).toBe(true)
 })
 
 test('what is still found out about an earlier scan has no say in the one on the screen', async () => {

@@ -10,7 +10,10 @@ import type { OpenApiDocument, Operation } from '../../openapi/document'
 import { setMember } from '../../openapi/document'
 import { isSameOperation } from '../../openapi/operation-ref'
 import { withOperation } from '../../openapi/path-item'
+import { goTo } from '../../platform/navigation'
+import { useCodeScanDialogOpenStore } from '../../platform/panels/code-scan-dialog-store'
 import { onlyOperation } from '../../reference/definition/definition-document'
+import { appToaster } from '../../ui-kit/app-toaster'
 import { codeScan, validDocument } from '../code-scan-service'
 import { type BegunReview, begunReview, createGapReview, type GapReviewRun } from '../gaps/gap-review'
 import { type DiscoveredRoute, mergeDiscoveredRoutes, readDiscoveredRoutes } from '../model/discovered-routes'
@@ -216,11 +219,33 @@ function showReview(reviews: GapReview[], begun?: BegunReview): GapReviewRun {
         operations,
       ),
   })
-  review.store.subscribe(() => {
-    if (get().review === review) documentRecords.keep(reviewKey, begunReview(review))
+  review.store.subscribe((state, before) => {
+    if (get().review !== review) return
+    documentRecords.keep(reviewKey, begunReview(review))
+    if (before.isAskingAll && !state.isAskingAll) tellWhoeverIsAway(state.error)
   })
   set({ step: 'review', review, error: '' })
   return review
+}
+
+/** A model needs hours for a large project, and nobody keeps looking at it. */
+function tellWhoeverIsAway(description: string) {
+  const { open, setOpen } = useCodeScanDialogOpenStore.getState()
+  if (open) return
+  appToaster.create({
+    type: 'info',
+    title: i18n.t('codeScan.reviewEnded'),
+    ...(description && { description }),
+    closable: true,
+    duration: Number.POSITIVE_INFINITY,
+    action: {
+      label: i18n.t('common.open'),
+      onClick: () => {
+        setOpen(true)
+        goTo('/spec')
+      },
+    },
+  })
 }
 
 export function leaveReview(): void {

@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
+import { cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react'
 import { load } from 'js-yaml'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { useDocumentStore } from '../../documents/use-document-store'
@@ -282,6 +282,9 @@ test('each button in the result of a scan is about the operation beside it', asy
   fireEvent.click(screen.getByLabelText('GET /carts'))
   await press('Accept (2)')
   await press('Finalize and review spec')
+  // One of the three is left out on purpose.
+  const warning = await screen.findByRole('dialog', { name: 'Finish without the other suggestions?' })
+  fireEvent.click(within(warning).getByText('Finalize and review spec'))
   await comparison()
   const entries = await screen.findByLabelText('Proposed changes')
   expect(entries.textContent).toBe('GET /ordersGET /users')

@@ -1,4 +1,4 @@
-import { type JsonObject, recordOf } from '../../base/record'
+import type { JsonObject } from '../../base/record'
 import { toOperation } from '../../codescan/model/build-document'
 import { namedSchemas } from '../../codescan/model/named-schemas'
 import { inferredMark, ProposedSchemas } from '../../codescan/model/proposed-schema'
@@ -49,14 +49,10 @@ export const canBeAsked = (gaps: readonly string[]): boolean => gaps.some((gap) 
 export class ContractView {
   readonly #seen = new Set<string>()
 
-  /** @param isWhole bodies of errors are to be looked at, too */
-  constructor(
-    private readonly schemas: JsonObject,
-    private readonly isWhole: boolean,
-  ) {}
+  constructor(private readonly schemas: JsonObject) {}
 
   of(operation: ScanOperation, gaps: readonly string[]) {
-    const contract = this.#contractOf(operation)
+    const contract = toOperation(operation)
     const open = openPlaces(contract, this.schemas)
     const told = open.map((place) => saying[/^\w+/.exec(place)![0] as Place])
     const missing = gaps.filter((gap) => answerFor[gap] && !told.includes(answerFor[gap]))
@@ -73,13 +69,8 @@ export class ContractView {
 
   /** There was no room yet for all that it refers to. */
   hasMore(operation: ScanOperation): boolean {
-    const unseen = this.#unseenIn(this.#contractOf(operation))
+    const unseen = this.#unseenIn(toOperation(operation))
     return unseen.some((name) => JSON.stringify(this.schemas[name]).length < longestSchemas)
-  }
-
-  #contractOf(operation: ScanOperation): Operation {
-    const whole = toOperation(operation)
-    return this.isWhole ? whole : withoutErrors(whole)
   }
 
   #unseenIn(contract: Operation): string[] {
@@ -88,18 +79,6 @@ export class ContractView {
     )
   }
 }
-
-/** Nobody is asked what errors say: that they are there is enough. */
-const withoutErrors = (operation: Operation): Operation => ({
-  ...operation,
-  ...(operation.responses && {
-    responses: Object.fromEntries(
-      Object.entries(operation.responses).map(([status, response]) =>
-        /^[45]/.test(status) ? [status, { description: recordOf(response).description }] : [status, response],
-      ),
-    ),
-  }),
-})
 
 /** Who has written which part is told to people. */
 const withoutMarks = (contract: Operation): Operation =>

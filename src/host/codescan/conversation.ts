@@ -16,6 +16,10 @@ const patienceMs = 180_000
 const pausesMs = [1000, 4000]
 const mostNeeded = 8
 const mostLookUps = 5
+/** A look-up that failed costs none of these, but a project that can't be read isn't asked for ever. */
+const mostFailures = 2
+
+const unread = 'The project could not be read just now. That says nothing of what there is in it.'
 
 /** Who is asked about a project, and what finds more of its code. */
 export interface Asking {
@@ -37,6 +41,7 @@ export class Conversation {
   readonly #messages: CompletionMessage[]
   #last: AiHttpResponse | undefined
   #lookUps = mostLookUps
+  #failures = 0
 
   constructor(instructions: string, asking: Asking) {
     const { ai, transport, signal } = asking
@@ -56,13 +61,13 @@ export class Conversation {
     while (this.#lookUps > 0) {
       const needed = neededIn(content)
       if (needed.length === 0) break
-      this.#lookUps--
       this.#asking.onStep?.('code', needed)
-      // Whoever can't read the project any more still gets an answer.
-      const more = await this.#asking.codeOf(needed).catch(() => '')
-      const code = publicSource(more) || 'Nothing of that name was found.'
+      const code = await this.#asking.codeOf(needed).catch(() => undefined)
+      if (code === undefined) this.#failures++
+      else this.#lookUps--
+      if (this.#failures === mostFailures) this.#lookUps = 0
       const note = this.#lookUps > 0 ? `Answer, or look further: ${this.#lookUps} times left.` : 'Answer now.'
-      content = await this.#say({ code, note })
+      content = await this.#say({ code: code === undefined ? unread : publicSource(code), note })
     }
     return content
   }

@@ -27,7 +27,7 @@ export async function proposeGap(
   if (gaps.length > 0 && !canBeAsked(gaps) && !audit) return nothingToAsk
   const model = new Conversation(aboutOperation, asking)
   const contract = (isRecord(request.contract) ? request.contract : {}) as ScanOperation
-  const view = new ContractView(schemas, audit)
+  const view = new ContractView(schemas)
   try {
     const known = await program()
     asking.onStep?.('handler')

@@ -2,6 +2,7 @@ import { findModelJson } from '../../ai/model/model-json'
 import { isRecord, type JsonObject, recordOf } from '../../base/record'
 import { tryJson } from '../../base/try-json'
 import { type ContractPart, contractParts } from '../../codescan/model/gaps'
+import { schemaNames } from '../../codescan/model/proposal-draft'
 import type {
   GapResolution,
   ScanDiagnostic,
@@ -26,8 +27,6 @@ export const failure = (reason: ScanFailureReason, error: string, diagnostic?: S
   error,
   ...(diagnostic && { diagnostic }),
 })
-
-const schemaNames = ['bodySchema', 'querySchema', 'headerSchema', 'responseSchemas', 'sseEvents'] as const
 
 /** A model's answer is outside input: only what has the agreed shape is let in, or means the same. */
 export function readResolution(content: string): Proposal {
@@ -54,6 +53,7 @@ export function readResolution(content: string): Proposal {
     bodySchema: schemaIn(answer.bodySchema),
     querySchema: parametersIn(answer.querySchema),
     headerSchema: parametersIn(answer.headerSchema),
+    cookieSchema: parametersIn(answer.cookieSchema),
     responseSchemas: isRecord(answer.responseSchemas)
       ? Object.fromEntries(
           Object.entries(answer.responseSchemas).map(([status, one]) => [status, schemaIn(one)]),

@@ -66,7 +66,7 @@ test('a folder that was chosen is scanned, and its snapshot is there the next ti
     routesPartial: 1,
   })
   expect(gapReviews!.map(({ id }) => id)).toEqual(['POST /pets', 'GET /pets'])
-  expect(gapReviews![0]!.request.handlerSource).toBe(open)
+  expect(gapReviews![0]!.request.handlerSource).toBe(`--- src/app.ts:5 ---\n${open}`)
   const phases = heard('code-scan:progress').map(({ phase }) => phase)
   expect(phases).toEqual(['analyze', 'extract', 'routes-discovered'])
 
@@ -244,7 +244,8 @@ test('what a model proposes closes gaps, and is marked as its work', async () =>
     responses: { 201: { content: { 'application/json': { schema: { type } } } } },
   })
   expect([merged, again].map(({ contract }) => contract)).toMatchObject(['string', 'integer'].map(inContract))
-  const shown = (password: string) => `${open}\n\n--- src/app.ts:5 ---\n${save(password)}`
+  const shown = (password: string) =>
+    `--- src/app.ts:4 ---\n${open}\n\n--- src/app.ts:5 ---\n${save(password)}`
   expect(review!.request.handlerSource).toBe(shown('xK9#mQ2$vL7w'))
   expect(sent).toMatchObject({
     operation: 'POST /pets',
@@ -416,7 +417,18 @@ test('a model is asked for what it may say, and understood whatever it writes ar
     open: ['requestBody: whether there is one, and what is in it'],
     contract: { responses: { 404: { description: 'None' } } },
   })
-  expect(body, 'what errors say').not.toContain('\\"404\\":{\\"description\\":\\"None\\",')
+})
+
+test('a project that can not be read is no project without that code', async () => {
+  const needs = { needs: ['Role.update'] }
+  const { post, questions } = modelSaying(needs, needs, { outcome: 'no-change' })
+  const { ask } = scanner([], { post })
+  const request = { handlerSource: 'a()', gaps: [], contract: {}, root: undefined }
+  const review: GapReview = { id: '1', method: 'get', path: '/', gaps: [], request }
+  expect(await ask('code-scan:propose-gap', { review, ai })).toMatchObject({ success: true })
+  const [, ...told] = questions()
+  expect(told.map(({ code }) => code)).toEqual(Array(2).fill(expect.stringMatching(/could not be read/)))
+  expect(told.map(({ note }) => note)).toEqual(['Answer, or look further: 5 times left.', 'Answer now.'])
 })
 
 test('a contract that has no room in one question is not right before all of it was read', async () => {

@@ -109,7 +109,7 @@ export function serveCodeScan(host: Host, model: AiTransport, reader: ReaderOpti
       }
       const asking: Asking = {
         ...{ ai, signal, transport: model },
-        codeOf: async (names) => (root ? read('named', { names, near }) : ''),
+        codeOf: (names) => read('named', { names, near }),
         onStep: (doing, names) => {
           const step: ReviewStep = { review: review.id, doing, ...(names && { names }) }
           caller.send('code-scan:progress', { phase: 'ai-gap-request', detail: JSON.stringify(step) })

@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { scanProject } from '../scan/scan-project'
 
-/** The code that is shown with the first operation of a program. */
+/** The code that is shown with the first operation of a program: the handler itself, then other parts with their places. */
 async function shownOf(files: Record<string, string>, ...open: string[]): Promise<string[]> {
   const root = mkdtempSync(join(tmpdir(), 'shown-'))
   for (const [path, text] of Object.entries(files)) {
@@ -14,7 +14,8 @@ async function shownOf(files: Record<string, string>, ...open: string[]): Promis
   const { project, sourceOf } = await scanProject(root, () => {})
   const { method, path } = project.operations[0]!
   const openParts = { names: new Set(open), isAsked: true, isAnswered: true }
-  const [handler, ...others] = sourceOf(`${method} ${path}`, openParts, 16_000)!.split(/\n\n(?=--- )/)
+  const [first, ...others] = sourceOf(`${method} ${path}`, openParts, 16_000)!.split(/\n\n(?=--- )/)
+  const [, handler] = /^--- \S+:\d+(?: in \w+)? ---\n(.*)$/s.exec(first!)!
   // However little room there is, the handler is shown.
   expect(sourceOf(`${method} ${path}`, openParts, 0)).toContain(handler)
   return [handler!, ...others]

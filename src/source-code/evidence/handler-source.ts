@@ -72,7 +72,7 @@ class HandlerSources {
 
   /**
    * The handler, and below it the types, values and functions that it names, then what those name, each after a line with
-   * its place: first what leads to the open parts of the contract. What runs before the handler comes last, with what
+   * its place: of these first what leads to the open parts of the contract. What runs before the handler comes last, with what
    * holds for all operations.
    *
    * @param guards what stands before its router

@@ -71,7 +71,7 @@ export class ShownParts {
   }
 
   get text(): string {
-    return this.#parts.map((part, at) => (at === 0 ? part.text : placed(part))).join('\n\n')
+    return this.#parts.map(placed).join('\n\n')
   }
 }
 

@@ -401,7 +401,8 @@ function anonymous(node: Syntax): Entry[] {
     const part = parts[at]!
     const next = parts[at + 1]
     const given = next && /^\s*=/.test(node.text.slice(part.end - node.start, next.start - node.start))
-    const key = given ? part.text : (part.get('name') ?? part).text
+    // `new { car?.Name }` has a `Name`.
+    const [key = part.text] = /[\p{L}\p{N}_]+(?=!?$)/u.exec(part.text) ?? []
     entries.push({ key: { is: 'text', value: key }, value: expression(given ? next : part) })
     if (given) at++
   }

@@ -548,13 +548,15 @@ function expression(node: Syntax | undefined): Expression {
               ? statement(value)
               : [{ is: 'give', value: expression(value) }]
         // `Ok(user) => …`: what was matched goes on under that name.
-        const isNamed = named?.type === 'tuple_struct_pattern' && !/^Err\b/.test(named.text)
+        const isNamed = named?.type === 'tuple_struct_pattern'
+        // `Err(response) => …` is another thing than what the same call gives when all goes well.
+        const isError = isNamed && /^Err\b/.test(named.text)
         const start: Statement[] = isNamed
           ? [
               {
                 is: 'let',
                 to: pattern(named),
-                value: takenOut(heldIn(matched, named.get('type')?.text), named),
+                value: isError ? nothing : takenOut(heldIn(matched, named.get('type')?.text), named),
               },
             ]
           : []

@@ -18,6 +18,7 @@ import {
   plainTextOf,
   shaped,
   sure,
+  takeWhole,
   text,
   textOf,
   texts,
@@ -371,8 +372,10 @@ export const goLibrary: Knowledge = {
     'any.Error': () => shaped(string),
     len: ({ args: [all] }) =>
       all?.is === 'list' && all.isNone ? { is: 'constant', value: 0, isSure: true } : shaped(integer),
-    ...each('json.Marshal json.MarshalIndent', (({ args }) =>
-      list([outside('json.text', { data: args[0] }), unknown])) as Native),
+    ...each('json.Marshal json.MarshalIndent', (({ args }) => {
+      if (args[0]) takeWhole(oneOf(args[0]))
+      return list([outside('json.text', { data: args[0] }), unknown])
+    }) as Native),
     [buffer]: () => outside(buffer),
     ...each('json.Indent json.Compact', (({ args: [into, from] }) => {
       if (from) keepWritten(into, from)

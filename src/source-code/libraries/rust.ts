@@ -2,6 +2,7 @@ import { named } from '../code'
 import { becomes, changedText, reduced } from '../program/builtins'
 import { type Knowledge, methodsOf, type Native, type Tracing } from '../program/natives'
 import {
+  asText,
   decided,
   isKnown,
   list,
@@ -127,6 +128,9 @@ export const rustLibrary: Knowledge = {
         part && one.endsWith(part) ? one.slice(0, -part.length) : one,
       ),
     }),
+    ...each('serde_json.to_string serde_json.to_string_pretty serde_json.to_vec serde_json.to_vec_pretty', (({
+      args: [value = unknown],
+    }) => asText(value)) as Native),
     'any.to_string': ({ self }) => (/^(?:text|input)$/.test(self?.is ?? '') ? self : shaped(string)),
     // `sqlx::query_as!(User, "…").fetch_all(…)` gives users.
     'query_as!': ({ args, tracer }) => {

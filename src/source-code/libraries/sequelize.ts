@@ -1,5 +1,6 @@
 import { type JsonObject, listOf, recordOf } from '../../base/record'
 import { pluralOf } from '../frameworks/plural'
+import { notNull } from '../program/filled'
 import type { Call, Derived, Knowledge, Native, Tracing } from '../program/natives'
 import { methodsOf } from '../program/natives'
 import { once } from '../program/once'
@@ -305,6 +306,7 @@ function created(call: Call): Value {
 const finders = 'findByPk findOne findAll findAndCountAll'.split(' ')
 
 const storing = keeping(given)
+const changing = keeping(({ self = unknown }) => notNull(self)).update!
 /** What comes with the request is told by the columns that keep it, whatever the answer is. */
 const telling =
   (name: string, answer: Native): Native =>
@@ -394,7 +396,8 @@ export const sequelize: Knowledge = {
     }) as Native),
     ...methodsOf([defined, 'sequelize.Model', 'sequelize-typescript.Model'], queries),
     // `found.update({ name })` gives the same row.
-    ...each('shaped.update shaped.increment shaped.decrement', ({ self }: Call) => self),
+    'shaped.update': changing,
+    ...each('shaped.increment shaped.decrement', ({ self }: Call) => self),
     'sequelize.Model.init': ({ self, args, tracer }) => {
       const one = oneOf(self)
       if (one.is !== 'type') return self

@@ -33,6 +33,7 @@ import {
   shaped,
   sizeOf,
   type Typed,
+  takeWhole,
   textOf,
   texts,
   typedIn,
@@ -142,10 +143,12 @@ export class Calls {
     return [...this.#left].filter(([code]) => !this.whole.has(code))
   }
 
-  #cut({ code, scope }: Located<'function'>): void {
+  #cut({ code, scope }: Located<'function'>, isLost = false): void {
     if (!this.tracer.isStarting) this.tracer.contract.isUnfinished = true
-    // The handler, or a function that it calls directly, may do more than was followed.
-    if (!this.tracer.isStarting && this.#running.length < 2) this.tracer.contract.isCut = true
+    // The handler, or a function that it calls directly, may do more than was followed. In Java, a service mostly stands
+    // between it and `Object ok(Object data)`, which makes the answer.
+    const isNear = this.#running.length < (isLost && scope.module.language === 'java' ? 3 : 2)
+    if (!this.tracer.isStarting && isNear) this.tracer.contract.isCut = true
     if (this.tracer.isStarting) this.#left.set(code, scope.module)
   }
 
@@ -349,6 +352,7 @@ export class Calls {
       const isCounted = one.is === 'input' && !one.input.isPart && to !== undefined && counts.test(to.path)
       if (one.is === 'input') one.input.isPassedOn ||= !isLogged && !isCounted && !isAside(one.input)
       if (call.module.language === 'java') leaveOpen(one)
+      else if (call.module.language === 'go' && !isLogged) takeWhole(one)
       else if (isScript && !isLogged && !this.tracer.isStarting)
         for (const whole of wholesIn(one)) whole.isPassedOn ||= !isAside(whole)
       if (to && fills.test(to.path)) this.members.doubt(one)
@@ -559,6 +563,7 @@ export class Calls {
     const unbound = (code.types ?? []).filter((name) => !bound?.has(name))
     const isOpen = code.returns !== undefined && saysOneOf(code.returns, unbound)
     const typed = code.returns && !isOpen ? { type: code.returns, module: to.scope.module, bound } : undefined
+    const says = typed !== undefined && !isVague(typed.type)
     // `r.Route("/users", func(r *router) { r.Route("/{id}", …) })` goes as deep as that is written.
     const handed = call.args.find((one) => one.is === 'function')?.code
     const times = this.#running.filter(
@@ -570,9 +575,9 @@ export class Calls {
       this.tracer.isSpent
     ) {
       this.#ended++
-      if (this.tracer.isSpent) this.#cut(to)
+      if (this.tracer.isSpent) this.#cut(to, !says)
       if (to.scope.module.language === 'java') for (const one of call.args) leaveOpen(one)
-      return typed && !isVague(typed.type) ? this.tracer.instance(typed) : unknown
+      return says ? this.tracer.instance(typed) : unknown
     }
     const self = to.self ?? (code.receiver ? call.self : undefined)
     const scope = new Scope(to.scope.module, to.scope, self, bound)
@@ -596,7 +601,7 @@ export class Calls {
     }
     if (this.tracer.isSpent) {
       this.#ended++
-      this.#cut(to)
+      this.#cut(to, !says)
       // What comes after an early end was not seen: `if (date === '') return null`
       const isNull = (one: Value) => one.is === 'constant' && one.value === null
       if (!typed && frame.returned.every(isNull)) return unknown
@@ -1021,6 +1026,8 @@ const isToldElse = (before: readonly Value[], args: readonly Value[], depth = 2)
     if (one.is === 'text' || other.is === 'text') return textOf(one) !== textOf(other)
     if (depth === 0 || one.is !== 'object' || other.is !== 'object' || other.type) return false
     const names = [...other.members.keys()]
+    // `listOf(colours)`, `listOf(sizes)`
+    if (names.some((name) => !one.members.has(name))) return true
     return isToldElse(
       names.map((name) => one.members.get(name) ?? unknown),
       names.map((name) => other.members.get(name)!),

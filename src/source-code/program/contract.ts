@@ -269,6 +269,8 @@ export class Contract {
   /** The media types of the request body; empty while no code has read it. */
   readonly bodyTypes = new Set<string>()
   bodyRequired: boolean | undefined
+  /** What middleware has read of the body: a handler may get that from it, and not from the request. */
+  readBefore: { mediaTypes: readonly string[]; typed: Typed } | undefined
   /** The body is still a stream: its text has yet to be read. */
   isStreamed = false
   readonly replies: Reply[] = []

@@ -76,10 +76,18 @@ function kindOf(tracer: Tracing, value: Value | undefined): string | Meaning | u
   }
 }
 
+/** `@RequestBody JSONObject car` may hold anything, but is no type of the program's own. */
+function isSentWhole(value: Value | undefined): boolean {
+  const one = oneOf(value)
+  return one.is === 'input' && !one.input.isPart && !one.input.typed
+}
+
 /** How well a value fits there: not at all (0), as anything would, or as what is asked for. */
 function fit(tracer: Tracing, value: Value | undefined, taken: string | Meaning | undefined): number {
   const kind = kindOf(tracer, value)
-  if (taken === undefined || kind === undefined) return 1
+  if (typeof taken === 'object' && isSentWhole(value)) return 0
+  // `isEmpty(sent.get("id"))` is meant for an `Object`, even beside `isEmpty(String text)`.
+  if (taken === undefined || kind === undefined) return taken === undefined ? 1 : 0.9
   if (typeof taken === 'string' || typeof kind === 'string') return taken === kind ? 2 : 0
   if (taken.is !== 'defined' || !isA(tracer, kind, taken)) return 0
   // `json(Member member)` is meant for one, even beside `json(User user)`.

@@ -54,6 +54,7 @@ import {
   Scope,
   sizeOf,
   type Typed,
+  takeWhole,
   text,
   textOf,
   texts,
@@ -610,6 +611,7 @@ export class Statements {
         const isMap = said.is === 'object' && said.members.size > 0
         const { language } = scope.module
         if (language === 'php' && one.key) noteKeys(said, one.key)
+        if (language === 'go') takeWhole(oneOf(said))
         // In Python, a loop over a dictionary gets its keys.
         const isNames = isMap && language === 'python' && !said.type
         const over =
@@ -1290,6 +1292,10 @@ function missedIn(test: Expression): Expression[] {
   if (test.is === 'choice' && test.holds === 'any') return test.of.flatMap(missedIn)
   // `id, ok := c.GetQuery("id"); if !ok { … }`
   if (test.is === 'not' && test.of.is === 'name') return [test.of]
+  // `order.Number.IsZero()`, `order.Amount <= 0`
+  if (test.is === 'call' && test.args.length === 0 && test.to.is === 'member')
+    return /^Is(?:Zero|Nil|Empty)$/.test(test.to.name) && test.to.of.is === 'member' ? [test.to.of] : []
+  if (test.is === 'other' && refusesNothing(test)) return [test.parts[0]!]
   if (test.is !== 'same') return []
   const { left, right } = test
   if (test.not) return left.is === 'name' && right.is === 'constant' && right.value === null ? [left] : []
@@ -1301,6 +1307,11 @@ function missedIn(test: Expression): Expression[] {
   const inner = isAround ? left.args[0]?.value : left
   return isNothing && inner && (/^(?:name|member)$/.test(inner.is) || isRead(inner)) ? [inner] : []
 }
+
+const refusesNothing = ({ compares, parts: [left, right] }: Extract<Expression, { is: 'other' }>): boolean =>
+  left?.is === 'member' &&
+  right?.is === 'constant' &&
+  ((compares === '<=' && right.value === 0) || (compares === '<' && Number(right.value) > 0))
 
 /** The member of which each case of a switch names a text. */
 function chosenIn(ways: readonly Way[]): Extract<Expression, { is: 'member' }> | undefined {

@@ -222,6 +222,11 @@ export function wholesIn(value: Value | undefined): Input[] {
   }
   return found
 }
+/** `for name, value := range order`: a map of Go that a body was read into may have any names. */
+export function takeWhole(value: Value): void {
+  const [from] = (value.is === 'object' && value.like) || []
+  if (from?.is === 'input') from.input.isPassedOn = true
+}
 export const holdsWhole = (value: Value | undefined, input: Input): boolean => wholesIn(value).includes(input)
 
 /** What we know of a value without running the program. */

@@ -17,14 +17,8 @@ import { namedFields } from '../types/field-names'
 import { askedIn, sentFor } from '../types/given'
 import { holdsUnknown, isEmpty, saysOnlyObject } from '../types/left-open'
 import { anyOf, type Schemas, withoutNull } from '../types/schemas'
+import { saysStatusAlone } from './status-alone'
 import { usualHeaders } from './usual-headers'
-
-/** `func (s *Server) health(w http.ResponseWriter, r *http.Request) { w.WriteHeader(http.StatusOK) }` */
-function saysStatusAlone(code: FunctionCode | undefined): boolean {
-  const said = JSON.stringify(code?.body ?? '')
-  const calls = said.split('"is":"call"').length - 1
-  return calls > 0 && calls === said.split(/"name":"(?:WriteHeader|Status|SendStatus|NoContent)"/).length - 1
-}
 
 /** `request.values['api_key']`, which looks into forms and the address alike: the key stands where it signs in. */
 function forgetKeys({ body, bodyTypes }: Contract, signIns: readonly JsonObject[]): void {
@@ -60,7 +54,7 @@ export function operationOf(
     ...inputParameters('cookie', contract.cookie, schemas, note),
   ].filter(({ name, in: place }) => !signIns.some((one) => one.name === name && one.in === place))
   const isChange = /^(?:POST|PUT|PATCH)$/.test(contract.method)
-  const isAside = isScript && isBodyAside(contract)
+  const isAside = isScript && isBodyAside(contract) && !namesBody(code)
   const requestBody = isAside ? undefined : bodyOf(contract, schemas, { isUsual: isChange, isScript }, note)
   note(
     'body-unknown',
@@ -69,13 +63,21 @@ export function operationOf(
       (!contract.isFollowed || contract.isBodyElsewhere || contract.body.isPassedOn),
   )
   const responses = responsesOf(contract, schemas, note)
-  // Whoever reads something gets more than a status: what writes it here is out of sight.
   note(
     'response-schema-unknown',
-    route.module.language === 'go' &&
-      contract.method === 'GET' &&
+    contract.method === 'GET' &&
       responses.some(({ statusCode, content }) => statusCode === '200' && !content) &&
-      !saysStatusAlone(code),
+      !saysStatusAlone(route.module.language, code),
+  )
+  // Nor does anybody ask for an error: what answers when all goes well wasn't found.
+  const good = responses
+    .filter(({ statusCode }) => statusCode.startsWith('2'))
+    .flatMap(({ content = [] }) => content)
+  note(
+    'response-schema-unknown',
+    contract.method === 'GET' &&
+      good.length > 0 &&
+      good.every(({ schema }) => isError(schemas.resolved(recordOf(schema)))),
   )
   note(
     'response-schema-unknown',
@@ -104,6 +106,15 @@ export function operationOf(
     gaps: [...gaps].sort(),
     confidence: confidenceOf(gaps, isDynamic || !contract.isFollowed),
   }
+}
+
+/** `{ error, code }` */
+const isError = ({ properties, required }: JsonObject): boolean => {
+  const names = Object.keys(recordOf(properties))
+  return (
+    names.some((name) => /^err(?:or)?$/i.test(name) && listOf(required).includes(name)) &&
+    names.every((name) => /^(?:err(?:or)?|code|id|status|message|details?|description|path)$/i.test(name))
+  )
 }
 
 const confidenceOf = (gaps: ReadonlySet<GapCode>, isUnsure: boolean): Confidence => {
@@ -239,14 +250,26 @@ const isBodyAside = ({ body, replies, ...contract }: Contract): boolean =>
   !contract.isCut &&
   !replies.some(({ value }) => holdsWhole(value, body))
 
+/** `places.update(request.params.id, request.body)`: it goes where nothing tells what it holds. */
+const namesBody = (code: FunctionCode | undefined): boolean =>
+  /\},"name":"body"/.test(JSON.stringify(code?.body ?? ''))
+
+const isDeclared = ({ typed, schema, members, ...input }: Input): boolean =>
+  typed !== undefined ||
+  input.isDeclared ||
+  [...members.values()].some((one) => one.isDeclared) ||
+  (schema !== undefined && schema.type !== 'string')
+
 function bodyOf(
   contract: Contract,
   schemas: Schemas,
   { isUsual, isScript }: { isUsual: boolean; isScript: boolean },
   note: Note,
 ): ScanOperation['requestBody'] {
-  if (contract.bodyTypes.size === 0) return undefined
   const { body, needed } = contract
+  // Code that answers several methods reads the body of another one.
+  const isOfOther = /^(?:GET|HEAD)$/.test(contract.method) && !isDeclared(body)
+  if (contract.bodyTypes.size === 0 || isOfOther) return undefined
   // `typeof request.body === 'string' ? JSON.parse(request.body) : request.body`: JSON that is sent is hardly ever one text.
   const isText = body.schema?.type === 'string' && !body.schema.format && !body.isDeclared
   if (isScript && isText && contract.bodyTypes.has('application/json')) body.schema = undefined

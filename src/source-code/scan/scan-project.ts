@@ -38,10 +38,11 @@ import { projectFiles } from '../project-files'
 import { prepareFor } from '../read-source'
 import { isSettingsFile } from '../settings-files'
 import { isGuarded, isHidden, openSignIns, type Surroundings, signsIn } from '../sign-in/open-sign-ins'
-import { doubtOptional, doubtUnguarded } from '../sign-in/unseen-guards'
+import { doubtKeys, doubtOptional, doubtUnguarded } from '../sign-in/unseen-guards'
 import { isTestFile } from '../test-files'
 import { textOfFile } from '../text-of-file'
 import { type Schemas, schemasOf } from '../types/schemas'
+import { doubtAlike } from './alike'
 import { askOnlyForNeeded } from './asked-schemas'
 import {
   type BasedRoute,
@@ -358,6 +359,8 @@ class Findings {
     for (const own of programs.values()) {
       openSignIns(own, (one) => this.#surroundings.get(one)!, peopleSignIn)
       if (peopleSignIn) doubtUnguarded(own)
+      doubtAlike(own)
+      doubtKeys(own)
       doubtOptional(own.filter((one) => !this.#surroundings.get(one)!.isLeftToSettings))
     }
     this.#tell()

@@ -11,7 +11,8 @@ const scriptImports = /(?:\bfrom|\brequire\(|\bimport\(?)\s*['"]([^'"\n]+)['"]/g
 const loadsFolders =
   /^(?![\s\S]*(?:sequelize|mongoose|migrat))(?=[\s\S]*\b(?:readdir|glob)\w*\()[\s\S]*\b(?:require|import)\(\s*(?:[^'"\s)/]|['"][^'"\n]*['"]\s*\+)/i
 const isComment = /^\s*\/\//
-const goImports = /^[ \t]*(?:import\s+)?(?:[\w.]+\s+)?"([\w./~-]+)"\s*$/gm
+/** Each in a line of its own, or `import ("net/http"; "shop/cars")` */
+const goImports = /(?:^[ \t]*(?:import\s*\(?\s*)?|;[ \t]*)(?:[\w.]+\s+)?"([\w./~-]+)"(?=\s*(?:$|;|\)))/gm
 /** `require __DIR__ . '/admin.php'`, and other texts that name a PHP file. */
 const phpImports = /['"]([^'"\n]+\.php)['"]/g
 /** In brackets, names go on in the lines below. */

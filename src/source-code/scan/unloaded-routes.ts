@@ -26,7 +26,12 @@ export function unloadedFiles(
     const tops = [...above].filter((one) => !importers.has(one))
     return tops.length > 0 && tops.every((one) => isLeft(one) && places.has(placeOf(one)))
   }
+  // A package of Go that nothing imports is there for other programs.
+  const isForOthers = ({ route: { module } }: FoundRoute) =>
+    module.language === 'go' && module.code.space !== 'main' && !importers.has(module.path)
+  const others = routes.filter(isForOthers)
   return new Set([
+    ...(others.length < routes.length ? others.map(({ route }) => route.module.path) : []),
     ...[...adrift].filter((path) => isLeft(path) && isUnloaded(path)),
     // Where modules name some, those that none names are left over, or only there for tests.
     ...(unnamed.length < routes.length / 2 ? unnamed.filter((path) => !importers.has(path)) : []),

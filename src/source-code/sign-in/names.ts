@@ -39,7 +39,7 @@ export const serves = new RegExp(
     /morgan|winston|bunyan|\bpino|zap\b|zerolog|\botel|prom(?:etheus|http|-bundle)|pprof|profiler|timing|response-?time|monitor/,
     // Changes to requests and responses
     /\bhpp\b|\blusca|x_?frame|request-?ip|favicon|clean_?path|get_?head|throttle|slow-?down|conditional-get|koa-(?:convert|range|views)|pretty|powered_?by/,
-    /user[-_]?agent|sslify|sanitiz|\bxss|i18n|history-api|federation|(?:dev|hot)-middleware|livereload|layouts|flash|idempotency|rewrite|https_?redirect|redirect_?handler|captcha|(?:http-context|context-storage)\b/,
+    /user[-_]?agent|sslify|sanitiz|\bxss|i18n|history-api|federation|(?:dev|hot)-middleware|livereload|layouts|flash|idempotency|rewrite|bearer-token|https_?redirect|redirect_?handler|captcha|(?:http-context|context-storage)\b/,
     // Pages of packages
     /swagger|redoc|bull-?board|playground/,
   ]
@@ -53,7 +53,7 @@ export const mayAsk = /^(?!.*[cx]srf).*(?:auth(?!or(?!i[sz]))|(?<!frame)guard|we
 
 /** `asyncHandler(list)`, `http.StripPrefix("/a", files)`: these make a handler of something else. */
 export const wraps =
-  /async|define|event_?handler|wrap|catch|promise|strip_?prefix|handler_?func|adapt|server|transport|endpoint/i
+  /async|define|event_?handler|wrap|catch|promise|promisify|callbackify|memoize|strip_?prefix|handler_?func|adapt|server|transport|endpoint/i
 
 /** Whether middleware of that name is surely no guard: `gzip`, `logRequests`. */
 export function isHarmless(name: string): boolean {

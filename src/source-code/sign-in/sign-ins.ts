@@ -41,7 +41,8 @@ export function signInIn(source: string): SignIn | undefined {
   // A token of that form may come in a header of its own.
   if (key && !read.some((name) => /^authori[sz]ation$/i.test(name))) return signInWithHeader(key)
   if (/bearer|jwt/i.test(source)) return signInBy('bearerAuth')
-  if (/["']Basic\b|\bbasic[-_]?(?:http_?)?auth/i.test(source)) return signInBy('basicAuth')
+  if (/["']Basic\b|\bbasic[-_]?(?:http_?)?auth/i.test(source) || /[a-z]BasicAuth/.test(source))
+    return signInBy('basicAuth')
   const name = named.exec(source)?.[1]
   if (name) return isAboutAddress(source) ? signInWithQuery(name) : signInWithHeader(name)
   const parameter = inAddress.exec(source)?.[1]

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { ScanOperation } from '../../codescan/model/records'
-import { doubtOptional, doubtUnguarded } from './unseen-guards'
+import { doubtKeys, doubtOptional, doubtUnguarded } from './unseen-guards'
 
 /** `POST /cars`, `GET /admin/cars bearerAuth`, `GET /cars bearerAuth or-none` */
 function operationOf(line: string): ScanOperation {
@@ -78,4 +78,19 @@ test('a sign-in that anybody could do without is doubted where strangers seem to
   expect(told([...reading, ...changing, ...ofUsers], doubtOptional)).toEqual([
     ...['POST /boats', 'PUT /boats', 'DELETE /boats'],
   ])
+})
+
+test('a key in a header is more than a parameter, unless a webhook is signed with it', () => {
+  const reads = (line: string, name: string) => ({
+    ...operationOf(line),
+    parameters: [{ name, in: 'header', required: false, schema: {} }],
+  })
+  const operations = [
+    reads('GET /cars', 'X-Agent-Signature'),
+    reads('GET /towns', 'X-CSRF-Token'),
+    reads('POST /stripe/webhooks', 'Stripe-Signature'),
+    reads('GET /users bearerAuth', 'X-Api-Key'),
+  ]
+  doubtKeys(operations)
+  expect(operations.map(({ confidence }) => confidence)).toEqual(['medium', 'high', 'high', 'high'])
 })

@@ -9,11 +9,11 @@ const isOfOwner =
 
 /** People use these before they have signed in. */
 const comesBefore =
-  /[/_-](?:log-?_?(?:in|out)|sign-?_?(?:in|up|out)|sessions?|register|registration|forgot\w*|lost|reset\w*|verify|confirm|callback|o?auth\d?|sso|saml|oidc|passkeys?|webauthn|2fa|otp|set-?up|init(?:iali[sz]e)?|install|bootstrap|captcha|tokens?|refresh)(?=[/_-]|$)/i
+  /[/_-](?:log-?_?(?:in|out|off)|sign-?_?(?:in|up|out)|sessions?|register|registration|forgot\w*|lost|reset\w*|verify|confirm|callback|o?auth\d?|sso|saml|oidc|passkeys?|webauthn|2fa|otp|set-?up|init(?:iali[sz]e)?|install|bootstrap|captcha|tokens?|refresh)(?=[/_-]|$)/i
 
 /** The same below `/admin` or `/me`, and what follows a password: `/admin/login/code`. */
 const signsIn =
-  /[/_-](?:(?:log-?_?in|sign-?_?in)\/|(?:log-?_?(?:in|out)|sign-?_?(?:in|up|out)|sessions?|forgot\w*|reset\w*|auth|callback|set-?up|init(?:iali[sz]e)?|bootstrap|tokens?|refresh)\/?$)/i
+  /[/_-](?:(?:log-?_?in|sign-?_?in)\/|(?:log-?_?(?:in|out|off)|sign-?_?(?:in|up|out)|sessions?|forgot\w*|reset\w*|auth|callback|set-?up|init(?:iali[sz]e|-?_?password)?|bootstrap|tokens?|refresh)\/?$)/i
 
 /** Pages, files and answers for machines are public in any program. */
 const isForAll =
@@ -28,7 +28,6 @@ const isLogin = /(?:^|[/_-])(?:log|sign)[-_]?in\/?$/i
 
 /** @param operations those of one program in which people sign in */
 export function doubtUnguarded(operations: readonly ScanOperation[]): void {
-  const isPublic = ({ security, gaps }: ScanOperation) => !security && !gaps.includes('auth-unknown')
   const owned = operations.filter(
     ({ path }) => isOfOwner.test(path) && !signsIn.test(path) && !isForAll.test(path),
   )
@@ -41,6 +40,20 @@ export function doubtUnguarded(operations: readonly ScanOperation[]): void {
       !isOfOwner.test(one.path) && isPublic(one) && !comesBefore.test(one.path) && !isForAll.test(one.path),
   )
   doubt(isOverlooked ? [...unguarded, ...others] : changing)
+}
+
+const isPublic = ({ security, gaps }: ScanOperation) => !security && !gaps.includes('auth-unknown')
+
+/** `X-Api-Key`, `X-Agent-Signature`; a token of the page is for all. */
+const showsWho = /signature|(?:public|access|api)[-_]?key|secret|(?<!(?:[cx]srf|verification)[-_]?)token/i
+
+/** What a handler reads of such headers decides what it answers: it is more than a parameter. */
+export function doubtKeys(operations: readonly ScanOperation[]): void {
+  const isRead = ({ parameters }: ScanOperation) =>
+    parameters.some((one) => one.in === 'header' && showsWho.test(`${one.name}`))
+  // Whoever calls a webhook signs what it sends.
+  const isAside = ({ path }: ScanOperation) => comesBefore.test(path) || /hook/i.test(path)
+  doubt(operations.filter((one) => isPublic(one) && isRead(one) && !isAside(one)))
 }
 
 const isSameAsNone = (way: unknown) => isRecord(way) && Object.keys(way).length === 0

@@ -6,7 +6,7 @@ import type { Writing } from './rules'
 // `[JsonConverter(typeof(MoneyConverter))]`: a class that writes a property, or whatever has a type, in its own way.
 
 /** These write what is written anyway: choices by their names, and dates as ISO 8601 has them. */
-const writesAsUsual = /(?:StringEnum|IsoDateTime)Converter$/
+const writesAsUsual = /(?:StringEnum(?:Member)?|IsoDateTime)Converter$/
 
 export function converterOf(of: { marks: readonly Mark[] }): Writing | undefined {
   const converter = argumentOf(markOf(of, 'JsonConverter'))
@@ -39,7 +39,7 @@ export function writtenIn(code: TypeCode, above: readonly TypeCode[] = []): Json
   if (methods.some(({ name }) => name === 'CreateConverter')) return undefined
   const body = methods.find(({ name }) => name === 'Write' || name === 'WriteJson')?.body
   // It leaves that to the one that writes choices by their names.
-  if (/"name":"\w*StringEnumConverter"/.test(JSON.stringify(body ?? ''))) return undefined
+  if (/"name":"\w*StringEnum(?:Member)?Converter"/.test(JSON.stringify(body ?? ''))) return undefined
   // `Write(writer, id, options) => WriteText(writer, id)`
   const within = [...callsIn(body)].flatMap((call) => {
     const own = methods.find(({ name }) => name === call.name && !/^Write(?:Json)?$/.test(name))

@@ -5,7 +5,7 @@ import type { Typed } from '../program/values'
 import { csharpTypes, isNeeded } from './csharp'
 
 const isText =
-  /^(?:string|String|Uri|byte\[\]|IFormFile|IFormFileCollection|Stream|Version|object|Json(?:Object|Node|Document))$/
+  /^(?:string|String|Uri|byte\[\]|IFormFile|IFormFileCollection|Stream|Version|object|Json(?:Object|Node|Document)|(?:NetTopologySuite\.Geometries\.)?(?:Geometry|Point|LineString|Polygon|Multi\w+))$/
 
 /** Whether what is left out of a request is null, and not zero. */
 export function isReference(tracer: Tracing, typed: Typed): boolean {

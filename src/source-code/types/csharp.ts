@@ -48,8 +48,8 @@ export const csharpName = (name: string): string =>
  * names of choices are spelled.
  */
 export const choicesAsText = (source: string): string | undefined => {
-  if (!/StringEnumConverter/.test(source)) return undefined
-  return /StringEnumConverter\W+(?:JsonNamingPolicy\W+)?CamelCase|CamelCaseText/.test(source)
+  if (!/StringEnum(?:Member)?Converter/.test(source)) return undefined
+  return /StringEnum(?:Member)?Converter\W+(?:JsonNamingPolicy\W+)?CamelCase|CamelCaseText/.test(source)
     ? 'camelCase'
     : ''
 }

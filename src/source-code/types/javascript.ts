@@ -117,6 +117,9 @@ const mayFindNone = (field: Field, relation: Mark | undefined): boolean =>
     relation.args.some(({ value }) => says(value, 'nullable', true)) ||
     (relation.name === 'OneToOne' && !markOf(field, 'JoinColumn')))
 
+/** `class User extends BaseEntity` of a store, `interface Post extends Document` */
+export const addsNoData = /(?:^|\.)(?:BaseEntity|Model|Document|Object|EventEmitter)$/
+
 /** `@OneToOne(() => Seat) seats: Seat[]` is one row, whatever its type says. */
 export const withOneRow = (field: Field): Field =>
   field.type?.is === 'list' && markOf(field, 'OneToOne', 'ManyToOne')

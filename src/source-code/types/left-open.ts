@@ -16,7 +16,7 @@ export const isEmpty = (schema: unknown): boolean =>
     /^(?:description|title|examples?|default|readOnly|writeOnly|deprecated)$/.test(name),
   )
 
-/** `{ code, data }`: what stands there is what the answer is about. */
+/** `{ code, data }`: what stands there is what the answer is about, and so is all that stands alone beside a code. */
 const holdsAnswer =
   /^(?:datas?|results?|payload|body|content|obj|object|response|rows|records|items|list|page|message|msg|entity)$/i
 /** What may be anything is described by that, unless an answer, or each item of it, is nothing else. */
@@ -50,11 +50,13 @@ export function holdsUnknown(
   if (isList && schema.maxItems === 0) return false
   const within = (parts: readonly unknown[], at: number) =>
     parts.some((part) => holdsUnknown(part, schemas, seen, at))
-  const isMain = (name: string) => !schemas.isSent && holdsAnswer.test(name)
+  const properties = Object.entries(recordOf(schema.properties))
+  const told = properties.filter(([name]) => !saysHow.test(name))
+  const isMain = (name: string) =>
+    !schemas.isSent &&
+    (holdsAnswer.test(name) || (told.length === 1 && told[0]![0] === name && properties[1]))
   return (
-    Object.entries(recordOf(schema.properties)).some(([name, part]) =>
-      within([part], isMain(name) ? depth : depth + 2),
-    ) ||
+    properties.some(([name, part]) => within([part], isMain(name) ? depth : depth + 2)) ||
     within(
       ['oneOf', 'anyOf', 'allOf'].flatMap((name) => listOf(schema[name])),
       depth,
@@ -82,7 +84,7 @@ export const saysOnlyObject = ({ type, properties, additionalProperties, allOf, 
   (additionalProperties === undefined || additionalProperties === true)
 
 const saysHow =
-  /^(?:code|status(?:_?code)?|msg|message|success|ok|error|err_?(?:msg|code)|(?:request|trace)_?id|time(?:stamp)?)$/i
+  /^(?:code|status(?:_?code)?|msg|message|desc(?:ription)?|success|ok|error|err_?(?:msg|code)|(?:request|trace)_?id|time(?:stamp)?)$/i
 
 /** `{ code, msg }`: what comes with it stands elsewhere. */
 export const isBareEnvelope = ({ properties }: JsonObject): boolean => {

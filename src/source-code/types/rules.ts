@@ -107,6 +107,8 @@ export interface Habits {
   writer?: string
   /** How the names of fields are spelled. */
   spelling?: string | undefined
+  /** C#: names that attributes set begin with a small letter, too. */
+  lowersNamed?: boolean
   /** How the choices of enumerations are spelled, where they are written by name. */
   choices?: string | undefined
   omits?: Omits | undefined

@@ -38,7 +38,7 @@ import { addsNoFields, isNullAtFirst, isReference } from './csharp-references'
 import { isFetched } from './fetched-rows'
 import { askedIn, givenIn, groupsIn, sentFor, withGiven, withGroups, withSent } from './given'
 import { emptiedFields } from './go-emptied'
-import { withOneRow } from './javascript'
+import { addsNoData, withOneRow } from './javascript'
 import { holdsUnknown, isEmpty, saysOnlyObject } from './left-open'
 import { readsLongNumbers } from './long-numbers'
 import { choicesSent } from './protobuf-choices'
@@ -70,6 +70,8 @@ const isAnyJson = /^(?:Input)?Json(?:Value)?$/
 /** One of so many types could be anything. */
 const mostKinds = 40
 const fewKinds = 3
+/** Types of packages that add nothing to what is written. */
+const bringingNone: Partial<Record<LanguageId, RegExp>> = { csharp: addsNoFields, javascript: addsNoData }
 /** A value with more parts than this is no single answer, but the sum of all that it may become. */
 const mostParts = 1500
 /** Steps that suffice to follow what a type shows of itself. */
@@ -397,7 +399,7 @@ export class Schemas {
     for (const { fields, spelling, at } of this.#fieldsOf(typed)) {
       for (const field of fields) {
         const property = typeRules[language].property(field, { ...emptyOwner, fields: [...fields] })
-        const name = property && nameWritten(field, property, language, spelling)
+        const name = property && this.#nameWritten(field, property, language, spelling)
         if (name === undefined || !isRecord(properties[name])) continue
         const isNeeded = needed.get(fields)?.has(field.name)
         if (isNeeded) names.push(name)
@@ -778,7 +780,7 @@ export class Schemas {
       .map((one) => (hidden.length > 0 ? this.#without(one, hidden) : one))
       .map((one) => (module.language === 'python' ? inheritedBy(code, one, spelling, this.#isSent) : one))
     const isPart =
-      /^(?:csharp|go|python)$/.test(module.language) &&
+      /^(?:csharp|go|python|javascript)$/.test(module.language) &&
       (inherited.some((one) => one['x-discovery-incomplete']) || this.#buildsOnOthers(meaning))
     const takesMore = typeRules[module.language].takesMore
     const open = {
@@ -810,7 +812,7 @@ export class Schemas {
   #buildsOnOthers(meaning: Meaning & { is: 'defined' }): boolean {
     return this.tracer.meanings.bases(meaning).some((base) => {
       const of = this.tracer.meanings.of(base)
-      const known = meaning.module.language === 'csharp' ? addsNoFields : bringsNoFields
+      const known = bringingNone[meaning.module.language] ?? bringsNoFields
       return of.is === 'foreign' && !known.test(of.name) && isEmpty(this.#foreign(of, base, 0))
     })
   }
@@ -828,6 +830,18 @@ export class Schemas {
       if (found) return found
     }
     return undefined
+  }
+
+  #nameWritten(
+    field: Field,
+    { name, isNamed }: Property,
+    language: keyof typeof typeRules,
+    spelling: string | undefined,
+  ): string {
+    const { usual } = typeRules[language]
+    const own = usual?.(field.name) ?? field.name
+    if (spelling !== undefined && name === own && !isNamed) return respelled(field.name, spelling)
+    return (this.habits.lowersNamed && usual?.(name)) || name
   }
 
   /** What a type says of the names of its fields holds for those that build on it. */
@@ -900,7 +914,7 @@ export class Schemas {
       const plain = limited(said, property.schema)
       const isLeftEmpty = language === 'go' && property.isGiven && emptiedFields(this.tracer).has(field.name)
       const whole = isLeftEmpty ? orEmptyText(plain, this.resolved(plain)) : plain
-      const name = nameWritten(field, property, language, spelling)
+      const name = this.#nameWritten(field, property, language, spelling)
       const mayBeNull = property.isNullable || (typed && isNullAtFirst(this.tracer, field, typed))
       const full = property.refusesNull ? withoutNull(whole) : mayBeNull ? orNull(whole) : whole
       const omits = property.omits ?? this.habits.omits ?? 'nothing'
@@ -1395,16 +1409,6 @@ const holdsNothing =
   /(?:^|[.:\\])(?:[Oo]bject|BaseModel|SQLModel|ABC|Generic|Protocol|Serializable|Cloneable|I[A-Z]\w*)$/
 
 /** A field that says nothing of its name has the one that all fields are spelled by. */
-function nameWritten(
-  field: Field,
-  { name, isNamed }: Property,
-  language: keyof typeof typeRules,
-  spelling: string | undefined,
-): string {
-  const usual = typeRules[language].usual?.(field.name) ?? field.name
-  return spelling !== undefined && name === usual && !isNamed ? respelled(field.name, spelling) : name
-}
-
 /** What a row has from its beginning, though types let it out for those who make one. */
 const isFilledByStore = /^(?:id|(?:created|updated)_?(?:at|on))$/i
 

@@ -1,9 +1,10 @@
 import type { FunctionCode, Mark } from '../../code'
-import type { Contract } from '../../program/contract'
+import { type Contract, formType } from '../../program/contract'
 import type { Native } from '../../program/natives'
 import { oneOf, outside, plainTextOf, texts, type Value } from '../../program/values'
 import { each } from '../../types/basics'
 import type { Reading } from '../routes'
+import { isOlder } from './aspnet-json'
 import { OfProgram } from './aspnet-programs'
 
 // What changes something is refused without a token from one of the program's own pages.
@@ -68,7 +69,17 @@ export function noteForgery(
   const isSafe =
     /^(?:GET|HEAD|OPTIONS|TRACE)$/.test(contract.method) &&
     (isPage || own?.name !== 'ValidateAntiForgeryToken')
-  if (isAsked && !isSafe) ask(contract, around)
+  if (!isAsked || isSafe) return
+  if (isOlder(route.module)) askInForm(contract)
+  else ask(contract, around)
+}
+
+/** There, nothing but the form of a page holds it. */
+function askInForm(contract: Contract): void {
+  const hasParts = contract.bodyTypes.has('multipart/form-data')
+  const token = contract.bodyAs(hasParts ? 'multipart/form-data' : formType).get('__RequestVerificationToken')
+  token.schema = texts
+  token.required = true
 }
 
 /** The same for an endpoint without a controller: what matters is that it takes a form. */

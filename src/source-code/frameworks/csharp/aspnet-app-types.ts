@@ -1,9 +1,10 @@
 import type { JsonObject } from '../../../base/record'
 import type { Knowledge, Tracing } from '../../program/natives'
 import type { Typed } from '../../program/values'
-import { binary, boolean, each, format, int32, int64, string } from '../../types/basics'
+import { binary, boolean, double, each, format, int32, int64, string } from '../../types/basics'
 import { allGiven, orNothing } from '../../types/csharp'
 import { schemasOf } from '../../types/schemas'
+import { sets } from './aspnet-asked'
 import { hasModules } from './aspnet-programs'
 
 // What services of applications give back and take: types of their package that those of a program build on.
@@ -53,7 +54,27 @@ const listOf = (tracer: Tracing, type: Typed | undefined): JsonObject => ({
   items: type ? schemasOf(tracer).ofType(type) : {},
 })
 
+const writesGeoJson = sets(/\bnew\s+(?:[\w.]+\.)?GeoJsonConverterFactory\(/)
+/** How deep the numbers of each shape stand. */
+const depths = { Point: 1, MultiPoint: 2, LineString: 2, MultiLineString: 3, Polygon: 3, MultiPolygon: 4 }
+const shapes = Object.fromEntries(
+  Object.entries(depths).map(([name, depth]) => {
+    let coordinates: JsonObject = double
+    for (let at = 0; at < depth; at++) coordinates = { type: 'array', items: coordinates }
+    return [name, allGiven({ type: { type: 'string', enum: [name] }, coordinates })]
+  }),
+)
+const anyShape: JsonObject = { anyOf: Object.values(shapes) }
+
 export const appTypes: Knowledge['types'] = {
+  ...Object.fromEntries(
+    Object.entries({ ...shapes, Geometry: anyShape }).flatMap(([name, shape]) =>
+      [name, `NetTopologySuite.Geometries.${name}`].map((one) => [
+        one,
+        (tracer) => (writesGeoJson(tracer) ? shape : undefined),
+      ]),
+    ),
+  ),
   ...Object.fromEntries(
     Object.entries(things).map(([name, own]) => [
       name,

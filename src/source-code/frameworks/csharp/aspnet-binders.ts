@@ -16,7 +16,7 @@ interface Binder {
 }
 
 const picks = /\btypeof\((\w+)\)\s*\.IsAssignableFrom\(|(?:\bIsAssignableTo\(|==)\s*typeof\((\w+)\)/g
-const readsOneValue = /\bValueProvider\s*\.\s*GetValue\(\s*\w+\.ModelName\b/
+const readsOneValue = /\bValueProvider\s*\.\s*GetValue\(\s*(?:\w+\.)?[Mm]odelName\b/
 
 const sourceOf = ({ program }: Tracing, name: string): string =>
   program

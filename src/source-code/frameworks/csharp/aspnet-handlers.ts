@@ -80,6 +80,8 @@ export function readHandler(reading: Reading, handler: Located<'function'>, sent
   const { body } = contract
   if (body.typed) noteAsked(tracer, body.typed, sent === 'body')
   const read = body.typed && tracer.meanings.of(body.typed)
+  // `Edit(int id, Car car)` finds it in the form.
+  if (sent === 'form') forgetDoubles(reading)
   if (read?.is === 'defined') {
     noteOwnChecks(tracer, handler.self, read, reading.path)
     noteHandedOn(tracer, handler, read)
@@ -88,6 +90,14 @@ export function readHandler(reading: Reading, handler: Located<'function'>, sent
   const emptied = sent === undefined ? 'empty' : sent !== 'either' && !writesNull(tracer) && 'gone'
   noteAnswers(reading, handler, value, said, emptied)
   noteDocumented(contract, schemasOf(tracer), unsaid)
+}
+
+function forgetDoubles({ contract: { query, body }, tracer }: Reading): void {
+  const schemas = schemasOf(tracer)
+  const form = schemas.resolved(body.typed ? schemas.ofType(body.typed) : (body.schema ?? {}))
+  const sent = [...Object.keys(recordOf(form.properties)), ...body.members.keys()]
+  const names = new Set(sent.map((name) => name.toLowerCase()))
+  for (const name of query.members.keys()) if (names.has(name.toLowerCase())) query.members.delete(name)
 }
 
 /** `class HtmlResult : IResult` of the program's own writes an answer itself. */

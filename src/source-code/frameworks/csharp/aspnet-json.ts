@@ -9,12 +9,18 @@ import { choicesAsText, omits } from '../../types/csharp'
 import { writtenIn } from '../../types/csharp-converters'
 import type { Habits } from '../../types/rules'
 import { schemasOf } from '../../types/schemas'
+import { sets } from './aspnet-asked'
+import { spellingIn } from './aspnet-json-names'
 import { OfProgram } from './aspnet-programs'
 
 // How a program writes JSON. Controllers and endpoints without them are told so in different places.
 
 type Writer = 'controllers' | 'endpoints'
-const said = new OfProgram((): Partial<Record<Writer, Habits>> => ({}))
+interface Said extends Habits {
+  /** A class that can't be read spells the names of properties. */
+  areNamesUnread?: boolean
+}
+const said = new OfProgram((): Partial<Record<Writer, Said>> => ({}))
 
 const withoutComments = (source: string) => source.replace(/\/\*[\s\S]*?\*\/|(?<!:)\/\/.*/g, '')
 
@@ -45,12 +51,14 @@ export const noteJson = noting()
 export const noteSerializer = noting('endpoints')
 
 /** What code that sets up a serializer says of all that this writes. */
-function habitsIn(tracer: Tracing, source: string): Habits {
+function habitsIn(tracer: Tracing, source: string): Said {
   const instead = { ...(writesNumbersAsText.test(source) && numbersAsText), ...convertedIn(tracer, source) }
-  const [choices, spelling, omitted] = [choicesAsText(source), spellingIn(source), omits(source)]
+  const [choices, spelling, omitted] = [choicesAsText(source), spellingIn(tracer, source), omits(source)]
   return {
     ...(choices !== undefined && { choices }),
-    ...(spelling !== undefined && { spelling }),
+    ...(spelling === 'unread'
+      ? { areNamesUnread: true }
+      : spelling && { spelling: spelling.as, lowersNamed: spelling.lowersNamed === true }),
     ...(omitted && { omits: omitted }),
     ...(/\bIncludeFields\s*=\s*true/.test(source) && { hasAllFields: true }),
     ...(Object.keys(instead).length > 0 && { instead }),
@@ -121,21 +129,28 @@ const saidElsewhere = once((tracer: Tracing): Habits => {
   return found
 })
 
+const isFrom = ({ code }: Module, names: RegExp) => code.imports.some(({ from }) => names.test(from))
+/** The system before this one, which keeps the names of the code. */
+export const isOlder = (module: Module): boolean => isFrom(module, /^System\.Web\.(?:Mvc|Http)\b/)
+const camelCased = sets(/\bCamelCasePropertyNamesContractResolver\b/)
+/** Only controllers of Web API can be told otherwise. */
+const olderHabits = (tracer: Tracing, module: Module): Habits => {
+  const isTold = !isFrom(module, /^System\.Web\.Mvc\b/) && camelCased(tracer)
+  return isTold ? {} : { spelling: '' }
+}
+
 /** From here on, types are written as one part of a program does it. */
 export function writeFor(tracer: Tracing, module: Module, writer: Writer): void {
   const own = said.near(tracer, module).flatMap((one) => one[writer] ?? [])[0]
-  const usual: Habits = writer === 'controllers' ? saidElsewhere(tracer) : { isNewtonsoft: false }
-  const habits = { ...usual, ...own }
+  const usual: Habits = isOlder(module)
+    ? olderHabits(tracer, module)
+    : writer === 'controllers'
+      ? saidElsewhere(tracer)
+      : { isNewtonsoft: false }
+  const { areNamesUnread, ...habits } = { ...usual, ...own }
+  if (areNamesUnread) tracer.contract.gaps.add('response-schema-unknown')
   // Types that are written alike are described once.
   schemasOf(tracer).habits = { ...habits, writer: canonicalJson(habits) ?? '' }
-}
-
-function spellingIn(source: string): string | undefined {
-  // Without a naming policy, properties keep their names from the code.
-  if (/\bPropertyNamingPolicy\s*=\s*null\b|new DefaultContractResolver\(\)\s*[;,)]/.test(source)) return ''
-  const [, how] = /\bPropertyNamingPolicy\s*=\s*JsonNamingPolicy\.(Snake|Kebab)CaseLower\b/.exec(source) ?? []
-  if (how) return `${how.toLowerCase()}${how === 'Snake' ? '_' : '-'}case`
-  return /\bSnakeCaseNamingStrategy\b/.test(source) ? 'snake_case' : undefined
 }
 
 /** Options that a class of the program keeps for all: `JsonDefaults.PascalCase`, and those that it makes them of. */

@@ -138,7 +138,7 @@ function placeOf(
   const inPath = new RegExp(`\\{\\**${parameter.name}\\b`, 'i')
   if (inPath.test(writtenPath(reading))) {
     // `Cars/Edit/{id?}`: pages also find it at `Cars/Edit?id=1`, or in a form.
-    const isElsewhere = sent === 'form' && method === 'GET' && isPlain && !inPath.test(reading.path)
+    const isElsewhere = sent === 'form' && isPlain && !inPath.test(reading.path)
     return { place: isElsewhere ? 'query' : 'path' }
   }
   if (provided.test(type) || services(reading.tracer).has(type)) return { place: 'nothing' }
@@ -228,7 +228,11 @@ export function argumentFor(
   const type = parameter.type?.is === 'nullable' ? parameter.type.of : parameter.type
   const typed: Typed | undefined = type && { type, module, bound: types }
   const usual = typed ? schemas.ofType(typed) : {}
-  const bound = boundBy(tracer, marks.find(parameter, 'ModelBinder'), schemas.resolved(usual))
+  const meaning = typed && tracer.meanings.of(typed)
+  const binder =
+    marks.find(parameter, 'ModelBinder') ??
+    (meaning?.is === 'defined' ? marks.find(meaning.code, 'ModelBinder') : undefined)
+  const bound = boundBy(tracer, binder, schemas.resolved(usual))
   const found = bound === 'as usual' ? undefined : (bound ?? (typed && foundBy(tracer, typed)))
   const schema = found ?? usual
   const { place: said, name = parameter.name } = placeOf(
@@ -246,7 +250,6 @@ export function argumentFor(
   const isNullable = parameter.type?.is === 'nullable'
   const isOptional = parameter.optional || isNullable
   const instance = typed ? tracer.instance(typed) : unknown
-  const meaning = typed && tracer.meanings.of(typed)
   const isMet = ({ type, items }: JsonObject, name: string): boolean => {
     // A missing list or map is read as empty, and controllers read a missing flag as `false` and a number as 0, with which
     // only keys find nothing.

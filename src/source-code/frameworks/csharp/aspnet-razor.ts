@@ -1,5 +1,6 @@
 import type { Field, TypeCode } from '../../code'
 import { formType, type Reply } from '../../program/contract'
+import type { Meaning } from '../../program/meanings'
 import type { Tracing } from '../../program/natives'
 import { once } from '../../program/once'
 import { moduleOf } from '../../program/program'
@@ -138,7 +139,7 @@ function noteBound(reading: Reading, marks: Marks, field: Field, isChecked: bool
   const { contract, tracer } = reading
   const schemas = schemasOf(tracer)
   const mark = marks.find(field, 'BindProperty')
-  if (!mark || !field.type) return
+  if (!field.type) return
   const typed = { type: field.type, module: marks.scope.module }
   noteAsked(tracer, typed, isChecked)
   const schema = schemas.asking(withoutNull(schemas.ofType(typed)), typed, contract.needed)
@@ -153,7 +154,28 @@ function noteBound(reading: Reading, marks: Marks, field: Field, isChecked: bool
       start: `${name}.`,
       into: body,
     })
-  else body.get(name).schema = schema
+  else {
+    const input = body.get(name)
+    input.schema = schema
+    if (isChecked && marks.find(field, 'BindRequired', 'Required')) input.required = true
+  }
+}
+
+/** Also what classes above the one of a page take. */
+function noteAllBound(reading: Reading, owner: Meaning & { is: 'defined' }, isChecked: boolean): void {
+  const { tracer } = reading
+  const { code, module } = owner
+  const isOwn = checks.test(tracer.program.excerpt(module.path, code.line, code.lastLine))
+  const marks = new Marks(tracer, module, code)
+  // `[BindProperties]` above a class means all that can be set.
+  const areAll = marks.find(code, 'BindProperties') !== undefined
+  const isBound = (one: Field) =>
+    marks.find(one, 'BindProperty') !== undefined || (areAll && !one.hidden && !one.fixed && !one.computed)
+  for (const field of code.fields.filter(isBound)) noteBound(reading, marks, field, isChecked || isOwn)
+  for (const base of tracer.meanings.bases(owner)) {
+    const above = tracer.meanings.of(base)
+    if (above.is === 'defined' && above.code !== code) noteAllBound(reading, above, isChecked || isOwn)
+  }
 }
 
 function readPageOf(tracer: Tracing, module: Module, markup: string): void {
@@ -190,9 +212,8 @@ function readPageOf(tracer: Tracing, module: Module, markup: string): void {
           writeFor(tracer, module, 'controllers')
           noteSignIn(reading, { authorized, isOpen, isPage: true, marks: model.marks })
           noteForgery(reading, model.marks, true)
-          const source = tracer.program.excerpt(module.path, model.line, model.lastLine)
-          for (const field of verb === 'POST' ? model.fields : [])
-            noteBound(reading, marks, field, checks.test(source))
+          if (verb === 'POST')
+            noteAllBound(reading, { is: 'defined', code: model, module, bound: new Map() }, false)
           if (!isInPath.test(place.path)) noteChoice(reading, own)
           noteHandlers(reading, own)
         },

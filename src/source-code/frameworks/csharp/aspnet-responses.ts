@@ -28,6 +28,18 @@ function statusBefore({ program, contract }: Tracing, { module: { path }, line }
   return isSet ? statuses.get(contract) : undefined
 }
 
+/** `Response.StatusCode = 400; return Json(errors);` */
+export function statusOnTheWay({
+  tracer: { program, contract },
+  module: { path },
+  line,
+}: Call): string | undefined {
+  const before = program
+    .excerpt(path, Math.max(1, line - nearest), line)
+    .replace(/\breturn\b(?![\s\S]*\breturn\b)[\s\S]*/, '')
+  return /\bStatusCode\s*=(?!=)[^;{}]*;[^;{}]*$/.test(before) ? statuses.get(contract) : undefined
+}
+
 /** Those that were set whatever the request holds: what is given back then has this status. */
 const sure = new WeakMap<Contract, string>()
 export const usualStatus = (contract: Contract): string => sure.get(contract) ?? '200'

@@ -4,6 +4,7 @@ import { eitherOf, isTrue, outside, plainTextOf, unknown, type Value } from '../
 import { binary, each } from '../../types/basics'
 import { statusesOf, statusOf } from '../status'
 import { jsonIn } from './aspnet-json'
+import { statusOnTheWay } from './aspnet-responses'
 
 // What handlers of ASP.NET give back to say more than a value: `Ok(car)`, `Results.NotFound()`, `new StatusCodeResult(410)`.
 
@@ -18,9 +19,9 @@ export const resultIn = (value: Value): Result | undefined =>
 const result = (data: Result): Value => outside('result', { data })
 
 /** `StatusCode(isNew ? 201 : 200, car)` answers with either; a status that only the running program knows may be any. */
-function resultWith(said: Value | undefined, data: Omit<Result, 'status'>): Value {
+function resultWith(said: Value | undefined, data: Omit<Result, 'status'>, usual = '200'): Value {
   const known = statusesOf(said)
-  const statuses = known.length > 0 ? known : [said ? 'default' : '200']
+  const statuses = known.length > 0 ? known : [said ? 'default' : usual]
   return eitherOf(statuses.map((status) => result({ status, ...data })))
 }
 
@@ -116,17 +117,19 @@ const texted =
   (call) => {
     const mediaType = plainTextOf(said(call, 'contentType') ?? call.args[1]) ?? usual
     const held = /json/.test(mediaType) && jsonIn(call.tracer, said(call, 'content') ?? call.args[0])
-    return resultWith(said(call, 'statusCode'), {
-      value: held || { is: 'shaped', schema: { type: 'string' } },
-      mediaType,
-    })
+    return resultWith(
+      said(call, 'statusCode'),
+      { value: held || { is: 'shaped', schema: { type: 'string' } }, mediaType },
+      statusOnTheWay(call),
+    )
   }
 
 const whole: Native = (call) =>
-  resultWith(said(call, 'statusCode'), {
-    value: said(call, 'value') ?? call.args[0] ?? unknown,
-    mediaType: 'application/json',
-  })
+  resultWith(
+    said(call, 'statusCode'),
+    { value: said(call, 'value') ?? call.args[0] ?? unknown, mediaType: 'application/json' },
+    statusOnTheWay(call),
+  )
 
 const nothing: Native = () => result({ status: '200' })
 

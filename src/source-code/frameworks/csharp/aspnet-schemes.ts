@@ -23,7 +23,6 @@ import {
   signInWithQuery,
   strongest,
 } from '../../sign-in/sign-ins'
-import { isTestFile } from '../../test-files'
 import { each } from '../../types/basics'
 import { Marks, methodOf } from '../marks'
 import { waysOfScheme } from './anonymous'
@@ -203,9 +202,20 @@ const addsOwn: Look = ({ tracer, types, args }) => {
   const { ways, isWhole } = waysOfScheme(tracer, type)
   const said = ways.length > 0 ? undefined : readBy(tracer, type, /^HandleAuthenticateAsync$/)
   const found = said ? [said] : ways
-  if (found.length === 0) return
+  // One that looks at nothing but addresses lets people in without any.
+  if (found.length === 0 && readsRequest(tracer, type)) return
   schemes.set(lastText(args) ?? '', found)
   for (const one of ways) followed.set(one, isWhole)
+}
+
+const readsRequest = (tracer: Tracing, typed: Typed): boolean => {
+  const meaning = tracer.meanings.of(typed)
+  if (meaning.is !== 'defined') return true
+  const { code, module } = meaning
+  const source = tracer.program.excerpt(module.path, code.line, code.lastLine)
+  return /\b(?:Headers|Cookies|Query|Authorization|Session)\b|:\s*(?!AuthenticationHandler\b)\w*Handler</.test(
+    source,
+  )
 }
 
 /** `UseMiddleware<TokenReader>()` tells how requests are authenticated where no scheme does. */
@@ -421,35 +431,25 @@ export function waysOf(
   const isTold = found.length > 0 && !found.includes(undefined)
   const areFollowed = (isWhole: boolean) =>
     ways.length > 0 && ways.every((way) => around.some(({ followed }) => followed.get(way) === isWhole))
-  // A scheme that isn't among those that are known is another one.
-  const isOther = !isTold && said.some(Boolean) && strongestOf(around) !== undefined
-  const usual =
-    isTold || isOther ? ways : [strongestOf(around) ?? writtenSignIn(tracer)].flatMap((one) => one ?? [])
-  const [by, ...or] = usual
+  // Where no scheme does it, middleware that reads credentials tells how.
+  const [by, ...or] = isTold || said.some(Boolean) ? ways : (first(around, readIn) ?? [])
   // Where an API takes a key, its description may name places for it that the code doesn't.
   const [described, ...more] =
     first(around, (one) => (one.described.length > 0 ? one.described : undefined)) ?? []
   const isOpen = said.length === 0 ? !areFollowed(true) : areFollowed(false)
   // Of a scheme that a package brings, the description is all that tells.
   const isDescribed = !by || (isOpen && by.name !== 'cookieAuth')
-  if (described && isDescribed) return { by: described, or: more }
+  // `AddJwtBearer()` takes tokens, whatever else the description names.
+  const areOwn = ways.every((way) => around.some(({ followed }) => followed.has(way)))
+  if (described && isDescribed) return { by: described, or: areOwn ? more : [...more, ...ways] }
   return by ? { by, or } : {}
 }
 
-const strongestOf = (around: readonly Known[]): SignIn | undefined =>
-  first(around, ({ schemes, others }) => strongest([...schemes.values()].flat().concat(others)))
-
-/** The way to sign in that stands in code of which no call was found. */
-const writtenSignIn = once(({ program }: Tracing): SignIn | undefined => {
-  const ways = program.paths.flatMap((path): SignIn[] => {
-    if (!path.endsWith('.cs') || isTestFile(path)) return []
-    const source = program.excerpt(path, 1, Number.POSITIVE_INFINITY)
-    const isHandler = /:\s*AuthenticationHandler</.test(source)
-    const way = /\.AddJwtBearer\(/.test(source) ? bearer : isHandler && signInIn(source)
-    return way ? [way] : []
-  })
-  return strongest(ways)
-})
+/** What the middleware of a program reads. */
+const readIn = ({ others }: Known): readonly SignIn[] | undefined => {
+  const read = strongest(others)
+  return read && [read]
+}
 
 // ---- What a program calls
 

@@ -11,6 +11,7 @@ import { each } from '../../types/basics'
 import type { Reading } from '../routes'
 import { filterGuard, handlerGuard, noteAnswering } from './anonymous'
 import { noteForgeryFilter } from './aspnet-antiforgery'
+import { noteDescribedHeaders } from './aspnet-described-headers'
 import { mayBeGuarded } from './aspnet-guarded-services'
 import { describes, type Filter, filterBy, filterOf } from './aspnet-marks'
 import { areRewritten, isLenient, middlewareGuards, noteMiddleware } from './aspnet-middleware'
@@ -81,6 +82,7 @@ export function noteSignIn(
   const { contract, tracer, route } = reading
   contract.isOpen = isOpen
   if (areRewritten(reading)) contract.gaps.add('response-schema-unknown')
+  if (!isPage) noteDescribedHeaders(reading)
   const around = said.around(tracer, route.module)
   const isMapped = isFiltered && !isPage
   const own = [
@@ -134,7 +136,9 @@ function guardOf(
     return { does: 'asks', ...waysOf(reading.tracer, reading.route.module, []) }
   if (guard.does === 'passes' || (guard.does !== 'unknown' && guard.by)) return guard
   const by = guard.by ?? signInIn(source)
-  const ways = by ? { by } : waysOf(reading.tracer, reading.route.module, [])
+  // One that doesn't look for the user reads credentials of its own somewhere.
+  const isAboutUser = [looksForUser, findsUser, /current_?context/i].some((one) => one.test(source))
+  const ways = by ? { by } : isAboutUser ? waysOf(reading.tracer, reading.route.module, []) : {}
   // One for all controllers may only mean some of them.
   const isUnclear =
     guard.does === 'unknown' && isForAll && !/auth|permission|log_?in|token/i.test(runs.code.name)

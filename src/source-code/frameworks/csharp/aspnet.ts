@@ -13,7 +13,9 @@ import { readAppService } from './aspnet-app-services'
 import { appTypes } from './aspnet-app-types'
 import { askedVersions, noteAskedVersion } from './aspnet-asked-versions'
 import { branches, routerFor, style } from './aspnet-branches'
+import { configured } from './aspnet-configured'
 import { conventions, conventionsOf } from './aspnet-conventions'
+import { describedHeaders } from './aspnet-described-headers'
 import { closeAll, endpoints } from './aspnet-endpoints'
 import { answersErrors, readHandler } from './aspnet-handlers'
 import { json, writeFor } from './aspnet-json'
@@ -61,6 +63,8 @@ function read(tracer: Tracing, module: Module): void {
     if (code.parameters.length > 0 && !makesControllers(tracer)) continue
     // What stands above one part of a class holds for all of them.
     const parts = partsOf(tracer, code, module)
+    // One part says what the class builds on: without that, `Response` and `User` mean nothing in the others.
+    if (code.bases.length === 0) code.bases = parts.find(({ bases }) => bases.length > 0)?.bases ?? []
     const ownMarks = parts.flatMap((part) => part.marks)
     const around = [...ownMarks, ...parts.flatMap((part) => baseMarks(tracer, part, module))]
     const name = code.name.replace(/Controller$/, '')
@@ -293,6 +297,8 @@ export const aspnet: Framework = {
     ...responses,
     ...signingIn,
     ...antiforgery,
+    ...describedHeaders,
+    ...configured,
     ...conventions,
     ...json,
     ...routeAttributes,

@@ -5,6 +5,7 @@ import { type Call, methodsOf, type Native, type Tracing } from '../../program/n
 import {
   type Input,
   itemsOf,
+  membersOf,
   type Outside,
   object,
   oneOf,
@@ -183,6 +184,9 @@ export const echo: Framework = {
       }) as Native),
     }),
     'echo.NewHTTPError': ({ args }) => object([['status', args[0] ?? unknown]]),
+    // `echo.NewHTTPError(http.StatusBadRequest).Wrap(err)`
+    ...each('object.Wrap object.SetInternal object.WithInternal', (({ self }) =>
+      membersOf(oneOf(self)).has('status') ? self : undefined) as Native),
     'echo.QueryParamsBinder': binding('query'),
     'echo.PathParamsBinder': binding('path'),
     'echo.FormFieldBinder': binding('body'),

@@ -7,6 +7,7 @@ import { fieldsIn } from '../../program/meanings'
 import { type Call, type Knowledge, methodsOf, type Native } from '../../program/natives'
 import {
   allOf,
+  eitherOf,
   holes,
   Input,
   list,
@@ -29,7 +30,7 @@ import { schemasOf } from '../../types/schemas'
 import { statusesOf, statusOf } from '../status'
 import { checkedLater } from './checked'
 import { negroni } from './negroni'
-import { isWriter, nextHandler, passOn } from './own-chains'
+import { isWriter, nextHandler, passOn, statusKept } from './own-chains'
 import { packagedHandlers } from './packaged'
 import { packagedGuards } from './packaged-guards'
 import { itself, readdressed, request, routerIn, serve, serveWith, stripped, writer } from './served'
@@ -74,15 +75,24 @@ export function replyWithBytes(
 export const written: Native = ({ tracer, args }) => {
   const { contract } = tracer
   // `if err != nil { data = []byte("{}") }` is no other answer.
-  const json = args.flatMap(allOf).find((one) => one.is === 'outside' && one.path === 'json.text')
+  const json = args
+    .flatMap(allOf)
+    .flatMap((one) => (one.is === 'outside' && one.path === 'json.text' ? [one.data as Value] : []))
+  const usual = json.filter((one) => !tellsOfError(one))
   // `data: {…}` is a part of a stream.
   const isStream = contract.mediaType === 'text/event-stream'
-  if (json && !isStream)
-    contract.reply({ value: (json as Outside).data as Value, mediaType: 'application/json' })
+  if (json.length > 0 && !isStream)
+    contract.reply({ value: eitherOf(usual.length > 0 ? usual : json), mediaType: 'application/json' })
   // JSON of which nothing is known is no text.
   else if (/\bjson$/.test(contract.mediaType ?? '')) contract.reply({ value: jsonIn(args) ?? unknown })
   else contract.reply({ schema: { type: 'string' }, mediaType: contract.mediaType ?? 'text/plain' })
   return unknown
+}
+
+/** `data, err = json.Marshal(problem{Error: "broken"})`, once the first try has failed */
+const tellsOfError = (value: Value): boolean => {
+  const names = [...membersOf(oneOf(value)).keys()]
+  return names.some((name) => /err/i.test(name)) && names.every((name) => /err|message|code/i.test(name))
 }
 
 /** `w.Write([]byte(`{"status":"ok","version":"` + version + `"}`))` */
@@ -107,7 +117,12 @@ const encode: Native = ({ tracer, args, self }) => {
   if ((target as Value | undefined)?.is !== 'outside' && !isWriter(target as Value | undefined))
     return unknown
   const isStream = tracer.contract.mediaType === 'text/event-stream'
-  tracer.contract.reply({ value: args[0] ?? unknown, ...(!isStream && { mediaType: 'application/json' }) })
+  const status = tracer.contract.status ? undefined : statusKept(target as Value | undefined)
+  tracer.contract.reply({
+    value: args[0] ?? unknown,
+    ...(status && { status }),
+    ...(!isStream && { mediaType: 'application/json' }),
+  })
   return unknown
 }
 

@@ -3,6 +3,7 @@ import type { Native, Tracing } from '../../program/natives'
 import { Noted, once } from '../../program/once'
 import { type Located, oneOf, outside, Scope, type Value } from '../../program/values'
 import { sourceOf } from '../handler-code'
+import { statusesOf } from '../status'
 
 // A program may have handlers of a type of its own, and middleware that is put around them when it starts:
 // `for i := len(guards) - 1; i >= 0; i-- { next = guards[i](next) }`
@@ -13,6 +14,13 @@ export function isWriter(value: Value | undefined, depth = 0): boolean {
   return one.is === 'object'
     ? depth < 3 && [...one.members.values()].some((part) => isWriter(part, depth + 1))
     : one.is === 'outside' && one.path === 'http.ResponseWriter'
+}
+
+/** `func (r *recorder) WriteHeader(status int) { r.status = status }`: it is sent once the handler has ended. */
+export function statusKept(writer: Value | undefined): string | undefined {
+  const one = oneOf(writer)
+  const members = one.is === 'object' ? [...one.members] : []
+  return members.flatMap(([name, part]) => (/status|code/i.test(name) ? statusesOf(part) : []))[0]
 }
 
 /** Stands for the handler that middleware was put around. */

@@ -16,6 +16,7 @@ interface Trace {
   asked: { of: (typeof inputs)[number]; members: [string, Input][] }[]
   helpers: Contract['helpers']
   replies: Reply[]
+  readBefore: Contract['readBefore']
 }
 
 const known = once((): Map<Value, Map<string, Trace | undefined>> => new Map())
@@ -47,7 +48,7 @@ export function leaveTrace(
   const members = inputs.map((name) => new Set(contract[name].members.keys()))
   const helpers = new Set(contract.helpers.keys())
   const replies = contract.replies.length
-  const wasSeen = contract.hangsOnAddress
+  const { readBefore, hangsOnAddress: wasSeen } = contract
   contract.hangsOnAddress = undefined
   follow()
   const isSeen = contract.hangsOnAddress === true
@@ -65,6 +66,7 @@ export function leaveTrace(
     })),
     helpers: new Map([...contract.helpers].filter(([code]) => !helpers.has(code))),
     replies: contract.replies.slice(replies),
+    readBefore: contract.readBefore === readBefore ? undefined : contract.readBefore,
   })
 }
 
@@ -72,7 +74,7 @@ function copyOf({ members, ...rest }: Input): Input {
   return Object.assign(new Input(rest.usual, new Map(members)), rest)
 }
 
-function replay(contract: Contract, { plain, added, asked, helpers, replies }: Trace): void {
+function replay(contract: Contract, { plain, added, asked, helpers, replies, readBefore }: Trace): void {
   Object.assign(contract, Object.fromEntries(plain))
   for (const { to, names } of added) for (const name of names) (contract[to] as Set<string>).add(name)
   for (const { of, members } of asked)
@@ -80,4 +82,5 @@ function replay(contract: Contract, { plain, added, asked, helpers, replies }: T
       if (!contract[of].members.has(name)) contract[of].members.set(name, copyOf(one))
   for (const [code, module] of helpers) contract.helpers.set(code, module)
   contract.replies.push(...replies.map((one) => ({ ...one })))
+  contract.readBefore = readBefore ?? contract.readBefore
 }

@@ -45,8 +45,9 @@ const around = (one: Value): Value[] =>
     ? (one.within?.split(' ') ?? []).flatMap((name) => (wraps.test(name) ? [] : [outside(name)]))
     : []
 
-/** People have no account yet. */
-const comesBefore = /\/(?:register|registration)\/?$/i
+/** People have no account yet; `/faces/register` is something else. */
+const comesBefore =
+  /(?:^|\/(?:\w*auth\w*|accounts?|users?|members?|customers?|public|api|v\d+))\/(?:register|registration)\/?$/i
 
 export function whoMayCall(reading: Reading, guards: readonly Value[], handler: Value | undefined): Guard {
   const { tracer, contract, path } = reading

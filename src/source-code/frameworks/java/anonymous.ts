@@ -56,11 +56,8 @@ const demand = (way: Way, one: Thing): Thing => {
   return refuse()
 }
 
-/** The cookie that the current code looks for, in a list of all. */
-const cookieSought = (way: Way) => {
-  const name = cookieIn(sourceWithNames(way.tracer, way.module))
-  return name ? way.look('cookie', name) : way.look('session', '')
-}
+/** The cookie that the current code looks for, in a list of all; only the running program may know its name. */
+const cookieSought = (way: Way) => way.look('cookie', cookieIn(sourceWithNames(way.tracer, way.module)) ?? '')
 
 /** `web.getAttribute("user", RequestAttributes.SCOPE_SESSION)` */
 const isOfSession = (one: Thing | undefined): boolean =>
@@ -409,6 +406,8 @@ const findsByKey = /^(?:get|select)By(?:Id|PrimaryKey)$/
 /** What makes something of a text can't do that with null, and neither can what takes plain numbers. */
 const needsAll =
   /^(?!String\.)[A-Z]\w*\.(?:valueOf|parse(?:Int|Long|Double|Float|Short|Byte)?|fromString)$|^(?:PageHelper\.(?:startPage|offsetPage)|PageRequest\.of)$/
+/** `rules.validate(order)` fills in nothing. */
+const onlyLooks = /^(?:valid|check|verif|assert|ensure|accepts|supports|(?:is|has|can)[A-Z])/
 const checksToken = /(?:^|\.)(?:parse\w*(?:Claims|Jws|Jwt|Token)|decode\w*|verify\w*|validate\w*)$/i
 
 /** `import static org.springframework.util.StringUtils.hasText` */
@@ -493,7 +492,7 @@ function call(way: Way, { to, path: said, args, self }: ForeignCall): Thing | un
   const isStatic = to !== undefined && /^[A-Z]/.test(path)
   // `ShopException.fail(Answers.NOT_LOGIN)`
   if (isStatic && /(?:Exception|Error)\.(?:fail|raise|throw\w*|cast)$/.test(path)) throw new Thrown(noToken)
-  if (!isStatic) for (const one of args) handedOn.add(one)
+  if (!isStatic && !onlyLooks.test(name)) for (const one of args) handedOn.add(one)
   // `R.failed("Which car?")`
   if (way.incomplete && isStatic && tellsFailure.test(name)) return failure()
   if (!isStatic || args.length === 0) return undefined
@@ -635,6 +634,8 @@ function knownByPath(way: Way, path: string, args: Given): Thing | undefined {
     const found = way.look('session', '')
     return /^(?:check|getLoginId(?!DefaultNull))/.test(name) ? demand(way, found) : found
   }
+  // `MDC.get("token")`, which a filter has put there
+  if (path === 'MDC.get' && showsWho.test(textIn(first) ?? '')) return way.look('user', '')
   if (/^RequestContextHolder\./.test(path))
     return objectOf({
       getRequest: native(() => way.request!),
@@ -656,6 +657,12 @@ function knownByPath(way: Way, path: string, args: Given): Thing | undefined {
       type &&
       way.tracer.instance({ type: { is: 'named', name: type.code.name, of: [] }, module: type.module })
     return value && started(value, true)
+  }
+  // `ValidationUtils.rejectIfEmpty(errors, "name", "Which?")`
+  if (/^ValidationUtils\.rejectIfEmpty/.test(path)) {
+    if (!isMissing(way.call(way.member(first, 'getFieldValue'), [second]))) return unknown
+    way.miss()
+    return way.call(way.member(first, 'rejectValue'), [second])
   }
   // `matcher.match("/open/**", request.getRequestURI())`
   if (/^match(?:es|Start)?$/.test(name) && args.length === 2) {

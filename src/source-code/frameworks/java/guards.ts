@@ -9,7 +9,7 @@ import type { Reading } from '../routes'
 import { askedOf, isPlaced, type Met, mayRefuse, metFrom, notePlaced, seenBy } from './filter-outcomes'
 import { refuses } from './filters'
 import { goTogether, onceAround } from './modules'
-import { anyOf, type Matcher, matcherFor, ofPath } from './request-matchers'
+import { anyOf, type Matcher, matcherFor, ofPath, unread } from './request-matchers'
 
 // Code that stands before controllers and sends away who has not signed in: which of them it means.
 
@@ -195,6 +195,12 @@ export const readInterceptorFiles = once((tracer: Tracing): void => {
 const textsIn = ({ args }: Call): string[] =>
   args.flatMap((one) => (one.is === 'list' ? one.items : [one])).flatMap((one) => textOf(one) ?? [])
 
+/** `addUrlPatterns(places.protectedOnes())`: where only the running program knows them, they may be any. */
+function patternsIn(call: Call): Matcher[] {
+  const texts = textsIn(call)
+  return texts.length > 0 || call.args.length === 0 ? texts.map(ofServlets) : [unread]
+}
+
 const note =
   (does: (guard: Interceptor, call: Call) => void): Native =>
   (call) => {
@@ -213,7 +219,7 @@ export const springInterceptors: Record<string, Native> = {
     // `.addMappingForUrlPatterns(types, false, "/api/*")`
     ...each(
       'addMappingForUrlPatterns addUrlPatterns setUrlPatterns',
-      note((guard, call) => guard.includes.push(...textsIn(call).map(ofServlets))),
+      note((guard, call) => guard.includes.push(...patternsIn(call))),
     ),
     // Spring Boot would put it before all addresses; a chain has it already.
     setEnabled: note((guard, { tracer, args: [said] }) => {

@@ -13,12 +13,13 @@ import type { Reading } from '../routes'
 import { resolved, resolverFor } from './argument-resolvers'
 import { asyncResponse } from './async-answers'
 import { bindingOf } from './bound-fields'
-import { isConverted } from './converters'
+import { isConverted, isReadFromText } from './converters'
 import type { Argument, Dialect } from './dialect'
 import { fieldsRead } from './fields-read'
-import { hasEmptyDefault, isToldErrors } from './handler-guard'
+import { hasEmptyDefault } from './handler-guard'
 import { noteNumbers, sentInstead } from './jackson'
 import { servletResponse } from './servlet-answers'
+import { isToldErrors } from './told-errors'
 import { groupsChecked } from './validation'
 
 // What a request has to bring for the arguments of a handler.
@@ -126,9 +127,16 @@ export function argumentFor(
       const meaning = typed && tracer.meanings.of(typed)
       const type = meaning?.is === 'defined' ? meaning.code : undefined
       const asked = askedIn(whole, groupsChecked(tracer, marks, parameter))
-      for (const [one, property] of properties) {
-        if (property.readOnly === true) continue
+      const isText = (name: string) => {
+        const held = type?.fields.find((one) => one.name === name)?.type
+        return (
+          meaning?.is === 'defined' && held && isReadFromText(tracer, module.path, { ...meaning, type: held })
+        )
+      }
+      for (const [one, written] of properties) {
+        if (written.readOnly === true) continue
         const field = type ? fieldBehind(type, one) : one
+        const property = isText(field) ? { type: 'string' } : written
         if (binding?.isBound(field) === false || said.closed?.includes(field)) continue
         // `/cars/{id}` fills the `id` of an object, too.
         if (templateNames(reading.route.path).includes(field)) {

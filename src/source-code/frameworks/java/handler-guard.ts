@@ -1,6 +1,6 @@
-import type { Field, FunctionCode, Mark, Parameter } from '../../code'
+import type { Expression, Field, Mark, Parameter } from '../../code'
 import type { Contract, Guard, SignIn } from '../../program/contract'
-import { fieldsIn, type Meaning } from '../../program/meanings'
+import type { Meaning } from '../../program/meanings'
 import { type Located, type Module, oneOf, plainTextOf, type Typed } from '../../program/values'
 import { Thrown } from '../../sign-in/anonymous/ends'
 import { noToken } from '../../sign-in/anonymous/foreign'
@@ -28,7 +28,8 @@ import { resolverFor } from './argument-resolvers'
 import { credentialsIn } from './credentials'
 import { targetOf } from './filter-outcomes'
 import { Sight, type Target } from './sight'
-import { signInOf } from './sign-in'
+import { sessionCookie, signInOf } from './sign-in'
+import { checked, takesErrors } from './told-errors'
 
 // A handler may ask by itself who sends a request, whatever stands before it.
 
@@ -49,8 +50,18 @@ function nameSaid(way: Way, mark: Mark, module: Module): string | undefined {
   return said && plainTextOf(way.tracer.evaluate(said.value, module.scope))
 }
 
+/** What a session keeps of who has signed in. */
+const isOfPerson = /user|account|member|customer|log_?in|principal|session|token|auth/i
+
 /** `@RequestHeader("Authorization") String token`: without it, Spring refuses the request, unless it may be missing. */
 function credentialFor(way: Way, { name, type, marks }: Parameter, module: Module): Thing | undefined {
+  const kept = marks.find((one) => one.name === 'SessionAttribute')
+  // `@SessionAttribute String userId`: whoever has no session is refused.
+  if (kept && isOfPerson.test(name) && !kept.args.some((one) => one.name === 'required')) {
+    way.look('cookie', sessionCookie(way.tracer, module.path))
+    way.miss()
+    throw new Thrown(noToken)
+  }
   const mark = marks.find((one) => placeIn(one) !== 'query')
   if (!mark) return undefined
   const place = placeIn(mark)
@@ -112,7 +123,7 @@ function beanOf(way: Way, { code, module }: Meaning & { is: 'defined' }, isBody:
     const [, how, start = '', rest] = /^(get|set|is)?([A-Za-z])(\w*)$/.exec(name) ?? []
     const called = how ? `${start.toLowerCase()}${rest}` : name
     const field = fields.find((one) => one.name === called)
-    if (!field || field.value) return undefined
+    if (!field || (field.value && !isNoneAtFirst(field.value))) return undefined
     if (how === 'set')
       return native(([value = unknown]) => {
         put.set(called, value)
@@ -140,30 +151,20 @@ function mapOf(way: Way): Thing {
   )
 }
 
-function sentIn(way: Way, { name, type }: Field, fields: readonly Field[] | undefined): Thing {
+/** `new ArrayList<>()` */
+const isNoneAtFirst = (value: Expression): boolean =>
+  value.is === 'call' &&
+  value.makes === true &&
+  value.args.length === 0 &&
+  value.to.is === 'name' &&
+  /(?:List|Set|Map)$/.test(value.to.name)
+
+function sentIn(way: Way, { name, type, value }: Field, fields: readonly Field[] | undefined): Thing {
   const read = way.read('body', name, fields)
+  if (value) return read
   if (!isMissing(read) || type?.is !== 'named' || !/^[a-z]+$/.test(type.name)) return orNothing(read)
   return { is: 'plain', value: type.name === 'boolean' ? false : 0, isMissed: true }
 }
-
-/** `BindingResult errors`: what is wrong with the parameter before it, which the handler has to look at. */
-function errorsIn(way: Way, { type }: Parameter, module: Module): Thing {
-  const needed = (type && fieldsIn(way.tracer.meanings.of({ type, module })))?.filter(({ marks }) =>
-    marks.some(({ name }) => /^Not(?:Null|Blank|Empty)$/.test(name)),
-  )
-  const hasErrors = native(() => {
-    const isWrong = way.incomplete && needed?.some(({ name }) => isMissing(way.read('query', name)))
-    return isWrong ? decided(true) : plain(false)
-  })
-  return objectOf({ hasErrors, '...': unknown })
-}
-
-/** Whether a handler is told what is wrong with this parameter, in place of Spring refusing the request. */
-export const isToldErrors = ({ parameters }: FunctionCode, parameter: Parameter): boolean => {
-  const next = parameters[parameters.indexOf(parameter) + 1]
-  return next !== undefined && takesErrors.test(typeName(next))
-}
-const takesErrors = /^(?:BindingResult|Errors)$/
 
 /** The arguments of a handler, where an anonymous request is correct in all else. */
 function argumentsFor(
@@ -173,8 +174,10 @@ function argumentsFor(
   body: Typed | undefined,
 ): Thing[] {
   const given = usual.args(handler, unknown)
+  const { module } = handler.scope
+  let errors: Thing = something
   return handler.code.parameters.map((parameter, index) => {
-    const { module } = handler.scope
+    if (takesErrors(parameter)) return errors
     const isUser =
       isOfUser.test(typeName(parameter)) ||
       parameter.marks.some((one) => marksUser.test(one.name)) ||
@@ -184,10 +187,12 @@ function argumentsFor(
       way.look('user', '')
       return typeName(parameter) === 'SecurityContext' ? given[index]! : nothing
     }
-    const before = handler.code.parameters[index - 1]
-    if (before && takesErrors.test(typeName(parameter))) return errorsIn(way, before, module)
-    if (way.incomplete) return sentAs(way, parameter, { module, body }) ?? given[index]!
-    return credentialFor(way, parameter, module) ?? given[index]!
+    const sent = way.incomplete
+      ? sentAs(way, parameter, { module, body })
+      : credentialFor(way, parameter, module)
+    const one = sent ?? given[index]!
+    errors = checked(way, one, handler, parameter)
+    return one
   })
 }
 

@@ -443,7 +443,9 @@ export const express: Framework = {
     // `createReadStream(path).pipe(response)`
     'any.pipe': ({ tracer: { contract }, args: [to] }) => {
       if (to?.is !== 'outside' || to.path !== 'express.Response') return undefined
-      contract.reply({ schema: binary, mediaType: contract.mediaType || 'application/octet-stream' })
+      const { mediaType = 'application/octet-stream' } = contract
+      // `rows.pipe(JSONStream.stringify()).pipe(response.type('json'))`: nothing tells what is in there.
+      contract.reply({ ...(/json$/.test(mediaType) ? { value: unknown } : { schema: binary }), mediaType })
       return to
     },
     ...methodsOf(['express.Request'], {

@@ -81,6 +81,9 @@ export function laravelRequest(
       ),
     )
   }
+  // Middleware is followed once for all methods.
+  const asked = () => (way.isLast ? way.tracer.contract.method : undefined)
+  const method = native(() => (asked() === undefined ? unknown : plain(asked())))
   // `$request->name`
   const part = (name: string) => (way.incomplete ? way.read('query', name) : undefined)
   const parts: Record<string, Thing> = {
@@ -97,6 +100,9 @@ export function laravelRequest(
     cookies: objectOf({ get: cookie, has: cookie }),
     ...Object.fromEntries('query input get post has filled server'.split(' ').map((name) => [name, query])),
     routeIs: named,
+    method,
+    getMethod: method,
+    isMethod: native(([name]) => isSame(asked(), textIn(name))),
     // Whatever came, this is a text.
     string: native(([name]) => {
       read('query', name)
@@ -132,6 +138,9 @@ export function laravelRequest(
     answer: (given) => endWith(way, given),
   }
 }
+
+const isSame = (method: string | undefined, name: string | undefined): Thing =>
+  tested(method === undefined || name === undefined ? undefined : method === name.toUpperCase())
 
 /** A form request, whose `authorize()` says whether it may be made. */
 export function formRequest(way: Way, known: Known, type: Located<'type'> | undefined): Handed {

@@ -101,23 +101,29 @@ const knownOf = (by: readonly SignIn[]): Known => ({
   isNamed: () => undefined,
 })
 
+/** What reads parameters gives for one that nobody has sent. */
+const unsent: Record<string, Thing> = {
+  'get has getEnum filter all': missing,
+  getInt: { is: 'plain', value: 0, isMissed: true },
+  getBoolean: decided(false),
+  'getString getAlnum getAlpha getDigits': { is: 'plain', value: '', isMissed: true },
+}
+
 /** What a handler gets for `?User $user` with `#[CurrentUser]` is nobody. */
 export function requestOf(way: Way, by: readonly SignIn[], handler: FunctionCode): Handed {
   const handed = laravelRequest(way, knownOf(by))
   // `$request->query->get('page')`
   if (way.incomplete)
     for (const place of ['query', 'request', 'files'] as const) {
-      const read = native(([name]) => way.read(place === 'query' ? 'query' : 'body', textIn(name) ?? ''))
-      handed.request.members.set(
-        place,
-        objectOf(
-          Object.fromEntries(
-            'get has getInt getString getAlnum getAlpha getDigits getBoolean getEnum filter all'
-              .split(' ')
-              .map((name) => [name, read]),
-          ),
-        ),
+      const reading = (none: Thing) =>
+        native(([name]) => {
+          const found = way.read(place === 'query' ? 'query' : 'body', textIn(name) ?? '')
+          return isMissing(found) ? none : found
+        })
+      const readers = Object.entries(unsent).flatMap(([names, none]) =>
+        names.split(' ').map((name) => [name, reading(none)]),
       )
+      handed.request.members.set(place, objectOf(Object.fromEntries(readers)))
     }
   const isResponse = (given: Thing) => given.is === 'object' && given.members.has('status')
   const fillsPage = handler.marks.some(({ name }) => name === 'Template')
@@ -188,6 +194,11 @@ function calledIn(way: Way, by: readonly SignIn[], { path, args, self }: Foreign
       const none = objectOf({}, () => native(() => missing))
       return way.incomplete ? objectOf({ request: none, query: none, '...': unknown }) : undefined
     }
+    // Doctrine finds nothing without a key, and says so: `$orders->find($request->get('id'))`
+    case 'find':
+      if (!way.incomplete || args.length === 0 || !isMissing(args.at(-1))) return undefined
+      way.miss()
+      throw new Thrown(errorOf('MissingIdentifierField', [plain(500)]))
     case 'isCsrfTokenValid':
       return way.incomplete && args[1] && isEmpty(args[1]) ? decided(false) : undefined
     // Forms only read what was sent.

@@ -1,9 +1,10 @@
-import type { Field, FunctionCode, Mark, TypeCode } from '../../code'
+import type { Field, FunctionCode, Mark, Type, TypeCode } from '../../code'
 import type { Tracing } from '../../program/natives'
 import { once } from '../../program/once'
-import { itemsOf, type Located, plainTextOf, type Typed, unknown } from '../../program/values'
+import { itemsOf, type Located, type Module, plainTextOf, type Typed, unknown } from '../../program/values'
 import { namedArgument } from '../../types/basics'
 import { Marks, meantIn, methodOf } from '../marks'
+import { markedInFiles } from './symfony-mappings'
 
 // What serializers see of a class: its properties, and methods that stand for one.
 
@@ -48,6 +49,7 @@ function ownParts(tracer: Tracing, { code, module }: Entity): Part[] {
   const accessors = accessorsOf(code)
   const maker = code.methods.find(({ name }) => name === 'constructor')?.parameters ?? []
   const home = new Marks(tracer, module, code)
+  const marked = markedInFiles(tracer, `${module.code.space}\\${code.name}`)
   const policy = code.marks.find(({ name }) => name === 'ExclusionPolicy')
   const part = (name: string, field: Field | undefined): Part => {
     // `private bool $isPaid` is read by `isPaid()`, and is written under both names.
@@ -63,7 +65,9 @@ function ownParts(tracer: Tracing, { code, module }: Entity): Part[] {
     return {
       name,
       takes: takes ? { type: takes, module } : undefined,
-      marks: [field?.marks ?? [], ...own.map(({ marks }) => marks)].flatMap((all) => meantIn(all, home)),
+      marks: [field?.marks ?? [], ...own.map(({ marks }) => marks)]
+        .flatMap((all) => meantIn(all, home))
+        .concat(marked.get(name) ?? []),
       types: [getter?.returns, field?.type, made?.type].flatMap((type) => (type ? { type, module } : [])),
       getter: getter && methodOf(getter, code, module),
       isField: field !== undefined,
@@ -75,7 +79,9 @@ function ownParts(tracer: Tracing, { code, module }: Entity): Part[] {
     }
   }
   const fields = code.fields.filter(({ fixed }) => !fixed)
-  const others = [...accessors.keys()].filter((name) => fields.every((one) => one.name !== name))
+  const others = [...new Set([...accessors.keys(), ...marked.keys()])].filter((name) =>
+    fields.every((one) => one.name !== name),
+  )
   return [...fields.map((one) => part(one.name, one)), ...others.map((name) => part(name, undefined))]
 }
 
@@ -93,6 +99,25 @@ const joined = (own: Part, above: Part): Part => ({
   isExcluded: own.isExcluded || above.isExcluded,
 })
 
+/** What only files of settings say of a class that isn't here. */
+function partsOutside(tracer: Tracing, module: Module, { name }: Type & { is: 'named' }): Part[] {
+  const taken = module.code.imports.find(({ local }) => local === name)
+  const marked = markedInFiles(tracer, taken ? `${taken.from}\\${taken.imported}` : name)
+  return Array.from(marked, ([name, marks]) => ({ ...untold, name, marks }))
+}
+
+const untold = {
+  types: [],
+  getter: undefined,
+  takes: undefined,
+  isField: true,
+  isPublic: false,
+  isRead: true,
+  isWritten: true,
+  isNeeded: false,
+  isExcluded: false,
+}
+
 const known = once((): WeakMap<TypeCode, readonly Part[]> => new WeakMap())
 
 /** Those of a class, of its traits and of all that it builds on. */
@@ -103,8 +128,9 @@ export function partsOf(tracer: Tracing, entity: Entity, depth = 0): readonly Pa
   const parts = new Map(ownParts(tracer, entity).map((one) => [one.name, one]))
   for (const type of code.bases) {
     const of = tracer.meanings.of({ type, module })
-    if (of.is !== 'defined' || of.code === code || depth > 8) continue
-    for (const one of partsOf(tracer, of, depth + 1)) {
+    if ((of.is === 'defined' && of.code === code) || depth > 8 || type.is !== 'named') continue
+    const above = of.is === 'defined' ? partsOf(tracer, of, depth + 1) : partsOutside(tracer, module, type)
+    for (const one of above) {
       const own = parts.get(one.name)
       parts.set(one.name, own ? joined(own, one) : one)
     }

@@ -123,7 +123,8 @@ function objectOf(
     properties[name] = isGone ? bare : schema
     if (isSent ? isChecked || (part.isNeeded && !hasAddresses) : !isGone) required.push(name)
   }
-  if (Object.keys(properties).length === 0) return { type: 'object' }
+  // Something else says what it shows in these groups.
+  if (Object.keys(properties).length === 0) return context.groups.length > 0 ? {} : { type: 'object' }
   return {
     type: 'object',
     properties,

@@ -4,6 +4,7 @@ import type { Native, Tracing } from '../../program/natives'
 import { moduleOf } from '../../program/program'
 import {
   allOf,
+  hasHole,
   type Located,
   type Module,
   membersOf,
@@ -120,6 +121,7 @@ function readAll(tracer: Tracing): void {
     const handler = oneOf(answer.handlers[0])
     const own = handler.is === 'function' ? handler : undefined
     const place = withRules(
+      tracer,
       withParameters(tracer, path),
       object(Object.entries(rules).map(([key, rule]) => [key, text(rule)])),
     )
@@ -213,7 +215,12 @@ function read(tracer: Tracing, module: Module): void {
             route: {
               method: one.toUpperCase(),
               path: withRules(
-                withRules(withUsual(withParameters(tracer, path), usual), at.named(mark, 'requirements')),
+                tracer,
+                withRules(
+                  tracer,
+                  withUsual(withParameters(tracer, path), usual),
+                  at.named(mark, 'requirements'),
+                ),
                 outer && marks.named(outer, 'requirements'),
               ),
               module: handler.scope.module,
@@ -267,10 +274,10 @@ const patterns = {
 }
 
 /** `requirements: ['id' => '\d+']` says of a variable what may also stand in the path. */
-const withRules = (path: string, rules: Value | undefined): string =>
+const withRules = (tracer: Tracing, path: string, rules: Value | undefined): string =>
   path.replace(/\{(!?\w+)(\??)\}/g, (whole, name: string, rest: string) => {
-    const rule = plainTextOf(membersOf(rules).get(name))
-    return rule ? `{${name}<${rule}>${rest}}` : whole
+    const rule = withParameters(tracer, plainTextOf(membersOf(rules).get(name)) ?? '')
+    return rule && !hasHole(rule) ? `{${name}<${rule}>${rest}}` : whole
   })
 
 /** Understood for itself. */

@@ -609,6 +609,8 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
     case 'bool':
     case 'str':
     case 'int':
+    // `HttpResponse(json.dumps({'error': 'Which?'}))`
+    case 'dumps':
     case 'url_for':
     case 'reverse':
     case 'reverse_lazy':

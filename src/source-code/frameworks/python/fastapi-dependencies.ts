@@ -34,6 +34,7 @@ export function sourceOf(
   meaning?: Meaning,
   /** Finds out what functions and names of the program stand for: `Annotated[Role, RoleACL('admin')]`. */
   tracer?: Tracing,
+  around = module.scope,
 ): Source | undefined {
   const within = meaning?.is === 'foreign' && meaning.name.endsWith('Annotated') ? meaning.of.slice(1) : []
   const calls = [
@@ -41,7 +42,8 @@ export function sourceOf(
     ...within.map(({ type, module }) => ({ value: type.is === 'of-value' ? type.value : undefined, module })),
   ]
   for (const { value: one, module } of calls) {
-    const made = one && tracer ? madeBy(tracer, one, module) : undefined
+    const made =
+      one && tracer ? madeBy(tracer, one, module === around.module ? around : module.scope) : undefined
     if (made) return made
     if (one?.is !== 'call') continue
     const name = one.to.is === 'name' || one.to.is === 'member' ? one.to.name : ''
@@ -51,14 +53,15 @@ export function sourceOf(
   return undefined
 }
 
-/** `SessionDep = Depends(session)`, and what gives back such a thing */
-function madeBy(tracer: Tracing, value: Expression, module: Module): Source | undefined {
-  const to = value.is === 'call' ? value.to : value
+/** `SessionDep = Depends(session)`, what gives back such a thing, and `checks['read']`, which holds it */
+function madeBy(tracer: Tracing, value: Expression, scope: Scope): Source | undefined {
+  const called = value.is === 'call' ? value.to : value
+  const to = called.is === 'item' ? called.of : called
   if (to.is !== 'name' || /^(?:Query|Path|Header|Cookie|Body|Form|File|Depends|Security|None)$/.test(to.name))
     return undefined
-  const made = oneOf(tracer.evaluate(value, module.scope))
+  const made = oneOf(tracer.evaluate(value, scope))
   const isDependency = made.is === 'outside' && made.path === 'fastapi.dependency'
-  return isDependency ? { name: 'Depends', args: [], value, module } : undefined
+  return isDependency ? { name: 'Depends', args: [], value, module: scope.module } : undefined
 }
 
 /** `Depends(user)` stands for that function, type or scheme; `Depends()` alone for what the type says. */

@@ -165,7 +165,7 @@ function factsFor(
   for (const one of parameters) {
     const typed = one.type && typedIn(scope, one.type)
     const meaning = typed && tracer.meanings.of(typed)
-    const source = sourceOf(one.value, scope.module, meaning, tracer)
+    const source = sourceOf(one.value, scope.module, meaning, tracer, scope)
     if (source && /^(?:Depends|Security)$/.test(source.name)) {
       const value = tracer.evaluate(source.value, scopeOf(source, scope))
       const gives = meet(reading, value, typed, one)

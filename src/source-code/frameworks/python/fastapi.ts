@@ -301,7 +301,7 @@ function argumentFor(reading: Reading, parameter: Parameter, scope: Scope, bodie
   const { contract, tracer } = reading
   const typed = parameter.type && typedIn(scope, parameter.type)
   const meaning = typed && tracer.meanings.of(typed)
-  const source = sourceOf(parameter.value, module, meaning, tracer)
+  const source = sourceOf(parameter.value, module, meaning, tracer, scope)
   const isInPath = reading.path.includes(`{${parameter.name}}`)
   if (source?.name === 'Depends' || source?.name === 'Security')
     return depend(reading, tracer.evaluate(source.value, scopeOf(source, scope)), bodies, typed, parameter)
@@ -317,7 +317,15 @@ function argumentFor(reading: Reading, parameter: Parameter, scope: Scope, bodie
   const name = alias ?? parameter.name
   // Of a type that can't be told, only a request without a body is sure to have it in its address.
   const isOpen = !source && typed !== undefined && isEmpty(schema) && !isAnything(schema)
-  if (isOpen && contract.method === 'GET' && !isInPath) contract.gaps.add('query-unknown')
+  // `orders: FromPackage[Orders]`: something else hands it over.
+  if (
+    isOpen &&
+    meaning?.is === 'foreign' &&
+    /^(?!typing|collections)\w+\./.test(meaning.name) &&
+    meaning.of[0]
+  )
+    return tracer.instance(meaning.of[0])
+  if (isOpen && /^(?:GET|HEAD|DELETE)$/.test(contract.method) && !isInPath) contract.gaps.add('query-unknown')
   if (isOpen && !isInPath && /^(?:POST|PUT|PATCH)$/.test(contract.method)) {
     contract.gaps.add('body-schema-unknown')
     return { is: 'input', input: contract.bodyAs('application/json') }
@@ -403,6 +411,7 @@ function noteBody(contract: Contract, all: readonly Body[]): void {
       : (only.mediaType ?? 'application/json'),
   )
   contract.bodyRequired = bodies.some(({ input }) => input.required)
+  contract.body.isDeclared = true
   if (bodies.length === 1 && (!isForm || only.isWhole) && !only.isEmbedded) {
     contract.body.members.clear()
     contract.body.schema = only.input.schema

@@ -22,7 +22,7 @@ import { braces } from '../path-styles'
 import { type Reading, Router, Routers, routerValue, routerWith } from '../routes'
 import { statusOf } from '../status'
 import { signIn } from '../ways-to-sign-in'
-import { begun, methodIn, type Reply, readHandler, replyOf, rustReplies } from './handlers'
+import { begun, methodIn, type Reply, readHandler, replyOf, rustReplies, writtenBefore } from './handlers'
 import { noteLayers, routeGuard } from './sign-in'
 
 const style = braces()
@@ -190,6 +190,13 @@ const headed: Native = ({ self, args }) => {
   return said ? outside(begun, { data: { ...data, mediaType: said } satisfies Reply }) : self
 }
 
+/** `content_type(mime_guess::from_path(name).first_or_octet_stream())`: such are files. */
+const typed: Native = (call) => {
+  const made = headed(call) as Outside
+  const data = made.data as Reply
+  return data.mediaType ? made : outside(begun, { data: { ...data, mediaType: 'application/octet-stream' } })
+}
+
 function mediaTypeIn(value: Value): string | undefined {
   const one = oneOf(value)
   const text = plainTextOf(one)?.replace(/;.*$/s, '').trim()
@@ -213,8 +220,14 @@ const statuses =
 
 /** Whatever a body holds, it is sent as it is. */
 const withBody: Native = ({ tracer, self, args }) => {
-  const { mediaType = 'text/plain', ...data } = (self as Outside).data as Reply
+  const said = (self as Outside).data as Reply
+  const { mediaType = 'text/plain', ...data } = said
   const [body = unknown] = args
+  const made = writtenBefore(body)
+  if (made) return replyOf({ mediaType: 'application/json', ...said, value: made })
+  // `Ok().body(found.described()?)`: nothing says what kind of text that is.
+  if (!said.mediaType && !isKnown(oneOf(body)) && /^2/.test(said.status ?? '2'))
+    tracer.contract.gaps.add('response-schema-unknown')
   const isText = mediaType.startsWith('text/')
   // JSON that was written before says nothing of itself.
   const isWritten = () => schemasOf(tracer).ofValue(body).type === 'string'
@@ -313,7 +326,8 @@ export const actix: Framework = {
       body: withBody,
       streaming: streamed,
       finish: ({ self }) => replyOf((self as Outside).data as Reply),
-      ...each('content_type insert_header append_header', headed),
+      content_type: typed,
+      ...each('insert_header append_header', headed),
       cookie: ({ self }) => self,
     }),
     ...Object.fromEntries(

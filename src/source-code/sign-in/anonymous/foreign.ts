@@ -92,7 +92,9 @@ export function callForeign(
   const goesOn = callback ? undefined : args.findLast((one) => one.is === 'native')
   if (goesOn && !callsLater.test(path)) return way.call(goesOn, [])
   if (callback?.is === 'function' && !callsLater.test(path)) {
-    const isErrorFirst = /^_*(?:e|er|err|error)$/.test(callback.code.parameters[0]?.name ?? '')
+    // `parse(request, response, (problem) => …)` stands in for `next`.
+    const isNext = way.isRequest(first) && args.length === 3
+    const isErrorFirst = isNext || /^_*(?:e|er|err|error)$/.test(callback.code.parameters[0]?.name ?? '')
     const given = way.call(callback, isErrorFirst ? [plain(null), found] : [found, found])
     // `wrap(list)`, `db.transaction((trx) => …)`
     return isVain ? found : given.is === 'plain' && !given.isMissed ? unknown : given

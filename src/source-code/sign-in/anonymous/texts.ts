@@ -64,6 +64,8 @@ export function callText(text: string, name: string, args: Thing[]): Thing {
     return plain(/First$/.test(name) ? text.replace(from, () => to) : text.replaceAll(from, () => to))
   if (name === 'split' && typeof said[0] === 'string')
     return { is: 'list', items: text.split(said[0]).map((part) => plain(part)) }
+  // `(token = '') => token.replace(/^Bearer /, '')`
+  if (text === '' && /^(?:slice|substr|replace)/.test(name)) return plain('')
   return /^(?:slice|substr|replace|concat|pad)/.test(name) ? something : unknown
 }
 

@@ -60,6 +60,16 @@ export class Walk extends Way {
   /** How many `try` blocks surround the current code. */
   #attempts = 0
 
+  /** How many functions of earlier middleware wait for the current one. */
+  #before = 0
+
+  enterMiddleware(): void {
+    this.#before = this.#running.length
+    this.missedAfter = undefined
+    this.lookedBefore = this.looked.length
+    this.isRouteAsked = false
+  }
+
   get here(): Located<'function'> | undefined {
     const one = this.#running.at(-1)
     return one && { is: 'function', code: one.code, scope: one.names.scope }
@@ -142,7 +152,7 @@ export class Walk extends Way {
   }
 
   #enter(to: Of<'function'>, args: Given, self?: Thing): Thing {
-    if (this.#running.length > deepest) return unknown
+    if (this.#running.length - this.#before > deepest) return unknown
     // The one that answers was chosen by its address, and not by its arguments.
     const isCalled = this.#running.length > 0
     const code = isCalled ? this.#members.overload(to, to.self ?? self, args) : to.code

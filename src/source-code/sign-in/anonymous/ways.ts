@@ -231,9 +231,7 @@ function follow(
   const run = (next: number): never => {
     if (next > last) throw new End('passed')
     at = next
-    way.missedAfter = undefined
-    way.lookedBefore = way.looked.length
-    way.isRouteAsked = false
+    way.enterMiddleware()
     way.isSettled = settled[at] === true
     way.isLast = hasHandler && at === last
     // `isStrict ? refuse : check(options)`

@@ -14,6 +14,7 @@ import {
 import type { Asked, Handed, Way } from '../../../sign-in/anonymous/way'
 import { isForOthers } from '../../../sign-in/names'
 import { refusal } from '../../../sign-in/refusing'
+import { each } from '../../../types/basics'
 import { statusNamed } from '../../status'
 
 // An anonymous request as Express hands it to middleware and handlers, and what answers it.
@@ -110,6 +111,9 @@ export function requestOf(way: Way, { method, path }: Asked): Of<'object'> {
     query: sent('query'),
     params: something,
     body: sent('body'),
+    // `if (req.destroyed || !req.ip) return`: the connection stands.
+    ...each('destroyed aborted closed', plain(false)),
+    ...each('ip hostname host socket connection app', something),
     baseUrl: unknown,
     isUnauthenticated: native(() => {
       way.look('session', 'user')

@@ -171,6 +171,10 @@ function call(way: Way, { to, path, args }: ForeignCall): Thing | undefined {
       const name = first.is === 'plain' ? String(first.value) : ''
       return started(way.tracer.call(to!, [text(name)], way.module), true)
     }
+    // `const credentials = basicAuth(request)`
+    case 'basic-auth':
+    case 'basic-auth.default':
+      return way.look('header', 'Authorization')
     case 'typeof':
       return typeTest(first, second)
     case 'RegExp':
