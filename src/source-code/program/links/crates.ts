@@ -49,11 +49,14 @@ export function buildsOn(
       : [],
   )
   const found = new Set(Array.from(paths, (path) => partAround(crates, path)))
-  for (const one of found) {
-    for (const [to, by = ''] of needed) {
-      if (to === one)
-        for (const crate of crates.keys()) if (within(crate, '').startsWith(within(by, ''))) found.add(crate)
-    }
+  const add = (isMeant: (folder: string) => boolean) => {
+    for (const folder of crates.keys()) if (isMeant(folder)) found.add(folder)
   }
+  for (const one of found) {
+    for (const [to, by = ''] of needed)
+      if (to === one) add((folder) => within(folder, '').startsWith(within(by, '')))
+  }
+  // One that names no other may have that said elsewhere.
+  add((folder) => !/dependencies/.test(settings.get(within(folder, 'Cargo.toml')) ?? ''))
   return (path) => found.has(partAround(crates, path))
 }
