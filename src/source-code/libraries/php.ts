@@ -1,4 +1,5 @@
 import { becomes, contains, mergedObject } from '../program/builtins'
+import { type Contract, formType } from '../program/contract'
 import { folderOf, joined } from '../program/links/paths'
 import type { Knowledge, Native } from '../program/natives'
 import type { Program } from '../program/program'
@@ -108,6 +109,16 @@ function withoutKeys(value: Value | undefined): Value {
   return lists.length === all.length ? list(lists.flatMap(itemsOf), true) : eitherOf(all)
 }
 
+/** `$_GET['page']`, `$_POST['name']`, wherever a program reads them */
+const sent =
+  (holder: (contract: Contract) => Input): Native =>
+  ({ tracer: { contract }, args }) => {
+    const name = plainTextOf(args[0])
+    return name === undefined ? unknown : { is: 'input', input: holder(contract).get(name) }
+  }
+
+const isChanging = ({ method }: Contract) => /^(?:POST|PUT|PATCH)$/.test(method)
+
 /** `basename($file, '.php')` */
 const nameOfFile: Native = ({ args }) => {
   const name = plainTextOf(args[0])?.replace(/\/+$/, '').split('/').at(-1)
@@ -156,6 +167,13 @@ export const phpLibrary: Knowledge = {
     ...phpFunctions,
     ...phpTexts,
     basename: nameOfFile,
+    '_GET[]': sent(({ query }) => query),
+    '_POST[]': sent((contract) => contract.bodyAs(formType)),
+    '_REQUEST[]': sent((contract) => (isChanging(contract) ? contract.bodyAs(formType) : contract.query)),
+    file_get_contents: ({ tracer: { contract }, args }) =>
+      plainTextOf(args[0]) === 'php://input' && isChanging(contract)
+        ? { is: 'input', input: contract.bodyAs('application/json') }
+        : shaped(string),
     require: (call) => allOf(call.args[0]).map((file) => required({ ...call, args: [file] }))[0] ?? unknown,
     ...each('RecursiveDirectoryIterator DirectoryIterator FilesystemIterator', filesBelow),
     RecursiveIteratorIterator: ({ args }) => args[0] ?? unknown,

@@ -440,8 +440,8 @@ export function waysOf(
   // Of a scheme that a package brings, the description is all that tells.
   const isDescribed = !by || (isOpen && by.name !== 'cookieAuth')
   // `AddJwtBearer()` takes tokens, whatever else the description names.
-  const isOwn = ways.length === 0 || ways.some((way) => around.some(({ followed }) => followed.has(way)))
-  if (described && isDescribed) return { by: described, or: isOwn ? more : [...more, ...ways] }
+  const areOwn = ways.every((way) => around.some(({ followed }) => followed.has(way)))
+  if (described && isDescribed) return { by: described, or: areOwn ? more : [...more, ...ways] }
   return by ? { by, or } : {}
 }
 

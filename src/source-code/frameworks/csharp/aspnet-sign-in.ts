@@ -137,7 +137,8 @@ function guardOf(
   if (guard.does === 'passes' || (guard.does !== 'unknown' && guard.by)) return guard
   const by = guard.by ?? signInIn(source)
   // One that doesn't look for the user reads credentials of its own somewhere.
-  const ways = by ? { by } : looksForUser.test(source) ? waysOf(reading.tracer, reading.route.module, []) : {}
+  const isAboutUser = [looksForUser, findsUser, /current_?context/i].some((one) => one.test(source))
+  const ways = by ? { by } : isAboutUser ? waysOf(reading.tracer, reading.route.module, []) : {}
   // One for all controllers may only mean some of them.
   const isUnclear =
     guard.does === 'unknown' && isForAll && !/auth|permission|log_?in|token/i.test(runs.code.name)

@@ -13,6 +13,7 @@ import { readAppService } from './aspnet-app-services'
 import { appTypes } from './aspnet-app-types'
 import { askedVersions, noteAskedVersion } from './aspnet-asked-versions'
 import { branches, routerFor, style } from './aspnet-branches'
+import { configured } from './aspnet-configured'
 import { conventions, conventionsOf } from './aspnet-conventions'
 import { describedHeaders } from './aspnet-described-headers'
 import { closeAll, endpoints } from './aspnet-endpoints'
@@ -297,6 +298,7 @@ export const aspnet: Framework = {
     ...signingIn,
     ...antiforgery,
     ...describedHeaders,
+    ...configured,
     ...conventions,
     ...json,
     ...routeAttributes,
