@@ -69,6 +69,8 @@ export class Router {
   prefix = ''
   /** A prefix that clients write, and a reverse proxy removes. */
   root = ''
+  /** Prefixes that its middleware puts in front of all addresses: what is added later has them, and nobody writes them. */
+  readonly unwritten: string[] = []
   tags: string[] = []
   /** It answers requests itself, wherever it was made. */
   isOutermost = false
@@ -90,8 +92,17 @@ export class Router {
         this.#added.set(place, added)
         if (added > mostOfLine) continue
       }
-      this.entries.push(entry)
+      this.entries.push(this.unwritten.length > 0 ? this.#asWritten(entry) : entry)
     }
+  }
+
+  #asWritten(entry: Entry): Entry {
+    const written = (path: string) => {
+      const start = this.unwritten.find((one) => path === one || path.startsWith(`${one}/`))
+      return start ? path.slice(start.length) : path
+    }
+    if (entry.is === 'route') return { ...entry, route: { ...entry.route, path: written(entry.route.path) } }
+    return entry.is !== 'cut' && entry.path ? { ...entry, path: written(entry.path) } : entry
   }
 
   /** Where more routes are added than anybody reads: the rest is left out. */

@@ -315,11 +315,18 @@ const telling =
     return answer(call)
   }
 
+/** Without what is only there at times: `if (query.town) where.town = query.town` */
+function surelyIn(value: Value | undefined): ReadonlyMap<string, Value> {
+  const one = oneOf(value)
+  const { optional } = one.is === 'object' ? one : {}
+  return new Map([...membersOf(one)].filter(([name]) => !optional?.has(name)))
+}
+
 /** `where: { id: undefined }` is an error: what stands there is always sent. */
 const asking =
   (answer: Native): Native =>
   (call) => {
-    const all = call.args.flatMap((one) => [...membersOf(membersOf(one).get('where')).values()])
+    const all = call.args.flatMap((one) => [...surelyIn(surelyIn(one).get('where')).values()])
     for (const one of call.tracer.isCertain ? all : [])
       if (one.is === 'input' && one.input.isPart) one.input.required ??= true
     return answer(call)

@@ -1,6 +1,10 @@
+import type { Tracing } from '../../program/natives'
 import { pathOfPattern } from '../../program/pattern-path'
+import { type Located, plainTextOf } from '../../program/values'
+import { sourceOf } from '../handler-code'
 
-// Middleware before all routes may remove a prefix that every address must have: `req.url = rest`.
+// Middleware before all routes may remove a prefix that every address must have: `req.url = rest`. Another one puts a
+// prefix there that nobody writes: `req.url = INNER + req.url`.
 
 const rewrites = /\.url\s*=(?!=)/
 
@@ -26,3 +30,13 @@ export function beginningCut(source: string): string | undefined {
   const number = onlyNumber.exec(source)?.[1]
   return path && number ? path.replace(/:\w+\(\\d[+*]?\)/, number) : path
 }
+
+const putsAnew = /\.url\s*=(?!=)([^;\n]*)/g
+const putsBefore = /`\$\{(\w+)\}\$\{\w+\.url\}`|\b(\w+)\s*\+\s*\w+\.url\b/g
+
+/** What this middleware puts in front of addresses. */
+export const beginningsPut = (tracer: Tracing, one: Located<'function'>): string[] =>
+  Array.from(sourceOf(tracer, one).matchAll(putsAnew), ([, said = '']) => [...said.matchAll(putsBefore)])
+    .flat()
+    .map(([, name, other]) => plainTextOf(tracer.evaluate({ is: 'name', name: (name ?? other)! }, one.scope)))
+    .filter((said) => said !== undefined)

@@ -31,7 +31,7 @@ import { type Reading, type Route, Router, Routers, routerValue, routerWith } fr
 import { statusesOf, statusOf } from '../status'
 import { expressRequest } from './anonymous/express-request'
 import { followScript } from './anonymous/who-may-call'
-import { beginningCut } from './cut-addresses'
+import { beginningCut, beginningsPut } from './cut-addresses'
 import { decoratedCalls, readDecorated } from './decorated'
 import { describedControllers } from './described-controllers'
 import { pathsBelow } from './described-paths'
@@ -240,6 +240,8 @@ const use: Native = ({ tracer, self, args, module }) => {
     for (const one of hasPath ? [] : guards) {
       const beginning = one.is === 'function' && beginningCut(sourceOf(tracer, one))
       if (beginning) router.add({ is: 'cut', beginning })
+      for (const each of allOf(one))
+        if (each.is === 'function') router.unwritten.push(...beginningsPut(tracer, each))
     }
   }
   return self

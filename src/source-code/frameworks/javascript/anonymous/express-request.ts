@@ -30,7 +30,7 @@ const showsWho =
 const browser = 'Mozilla/5.0 (X11; Linux x86_64; rv:128.0) Gecko/20100101 Firefox/128.0'
 
 /** Names of credentials in a query or a body. */
-export const isToken = /^(?:(?:access|auth)_?token|api_?key|auth)$/i
+export const isToken = /^(?:(?:access|auth)_?token|api_?key|auth|jwt)$/i
 
 /** `res.locals.user`, which middleware sets, is missing in an anonymous request. */
 export const missesSignIn = (way: Way) => (name: string) =>
