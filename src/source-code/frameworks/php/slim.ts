@@ -9,8 +9,8 @@ import {
   pathIn,
   plainTextOf,
   shaped,
-  text,
   type Typed,
+  text,
   unknown,
   type Value,
 } from '../../program/values'
