@@ -28,6 +28,8 @@ export interface Beginning {
 
 /** Where files lie, nothing answers. */
 const ofFiles = /^\/(?:tmp|var|home|usr|etc|opt|mnt|src|app\/src)(?:\/|$)/i
+/** `API_URL = '/foo/bar'` */
+const isMadeUp = /\/(?:foo|bar|baz|qux|dummy)(?:\/|$)/i
 /** Words that say that it is the beginning of an API. */
 const ofApi = /(?:^|[/.-])(?:apis?|rest|services?|ws|rpc|v\d+)(?=$|[/.-])/i
 
@@ -50,7 +52,7 @@ export function beginnings(
   }
   const called = { bare: new Set<CalledRoute>(), more: new Set<CalledRoute>() }
   for (const { route, start, isWhole, counts } of votes(new CalledRoutes(routes), calls)) {
-    if (takenAway.has(partsOf(start)[0] ?? '') || ofFiles.test(start)) continue
+    if (takenAway.has(partsOf(start)[0] ?? '') || ofFiles.test(start) || isMadeUp.test(start)) continue
     called[start ? 'more' : 'bare'].add(route)
     if (!counts) continue
     for (const path of around(route.file)) {

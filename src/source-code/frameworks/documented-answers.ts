@@ -54,8 +54,12 @@ function mayBe(known: JsonObject, schema: JsonObject, schemas: Schemas): boolean
 export function fill(reply: Reply, schemas: Schemas, schema: JsonObject | undefined): void {
   if (hasNoBody(reply.status)) return
   const known = reply.schema ?? (reply.typed ? schemas.ofType(reply.typed) : schemas.ofValue(reply.value))
+  // `String.class` of an answer in JSON only says what the method returns: its text holds more.
+  const isHasty =
+    reply.mediaType?.includes('json') && schema?.type === 'string' && !schema.format && !schema.enum
   if (
     schema &&
+    !isHasty &&
     holdsUnknown(known, schemas) &&
     !holdsUnknown(schema, schemas) &&
     mayBe(known, schema, schemas)

@@ -67,7 +67,7 @@ export const javaJson: Knowledge['calls'] = {
   // `new TypeReference<List<Car>>() {}`
   ...each('TypeReference TypeToken', (({ types }) => outside('type', { types })) as Native),
   ...each(
-    'any.readTree any.readValue any.convertValue any.fromJson JSON.parseObject JSONObject.parseObject JSON.parse JSONUtil.parseObj JsonParser.parseString',
+    'any.readTree any.readValue any.convertValue any.fromJson any.deserialize JSON.parseObject JSONObject.parseObject JSON.parse JSONUtil.parseObj JsonParser.parseString',
     parsed,
   ),
   ...methodsOf(['MapUtils', 'MapUtil'], {

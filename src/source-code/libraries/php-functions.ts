@@ -8,7 +8,7 @@ const gives = (value: () => Value): Native => value
 
 export const phpFunctions: Record<string, Native> = {
   ...each(
-    'str_replace str_ireplace preg_replace preg_replace_callback implode join number_format nl2br strip_tags htmlspecialchars htmlentities html_entity_decode addslashes md5 sha1 hash hash_hmac crc32b bin2hex base64_encode base64_decode urlencode rawurlencode urldecode rawurldecode http_build_query uniqid ucwords str_pad str_repeat strrev gettype get_class gmdate serialize ltrim rtrim chr dechex money_format vsprintf mb_convert_encoding mb_convert_case iconv php_uname phpversion file_get_contents',
+    'str_replace str_ireplace preg_replace preg_replace_callback implode join number_format nl2br strip_tags htmlspecialchars htmlentities html_entity_decode addslashes md5 sha1 hash hash_hmac crc32b bin2hex base64_encode base64_decode urlencode rawurlencode urldecode rawurldecode http_build_query uniqid ucwords str_pad str_repeat strrev gettype get_class gmdate serialize ltrim rtrim chr dechex money_format vsprintf mb_convert_encoding mb_convert_case iconv php_uname phpversion',
     gives(() => shaped(string)),
   ),
   ...each(

@@ -1,4 +1,5 @@
 import { becomes, contains, mergedObject } from '../program/builtins'
+import { type Contract, formType } from '../program/contract'
 import { folderOf, joined } from '../program/links/paths'
 import type { Knowledge, Native } from '../program/natives'
 import type { Program } from '../program/program'
@@ -24,7 +25,7 @@ import {
   unknown,
   type Value,
 } from '../program/values'
-import { boolean, each, format, integer, number, string } from '../types/basics'
+import { binary, boolean, each, format, integer, number, string } from '../types/basics'
 import { phpFunctions } from './php-functions'
 import { isInstance } from './php-instances'
 import { phpReturns } from './php-returns'
@@ -108,6 +109,16 @@ function withoutKeys(value: Value | undefined): Value {
   return lists.length === all.length ? list(lists.flatMap(itemsOf), true) : eitherOf(all)
 }
 
+/** `$_GET['page']`, `$_POST['name']`, wherever a program reads them */
+const sent =
+  (holder: (contract: Contract) => Input): Native =>
+  ({ tracer: { contract }, args }) => {
+    const name = plainTextOf(args[0])
+    return name === undefined ? unknown : { is: 'input', input: holder(contract).get(name) }
+  }
+
+const isChanging = ({ method }: Contract) => /^(?:POST|PUT|PATCH)$/.test(method)
+
 /** `basename($file, '.php')` */
 const nameOfFile: Native = ({ args }) => {
   const name = plainTextOf(args[0])?.replace(/\/+$/, '').split('/').at(-1)
@@ -130,6 +141,13 @@ const filled: Native = ({ args: [all = unknown, test] }) => {
     .filter(isLeft)
     .map(([name, value]): [string, Value] => [name, isSure(value) ? value : maybeThere(value)])
   return { ...whole, members: new Map(members) }
+}
+
+/** The same map, of which anything may be left out. */
+function someOf(all: Value = unknown): Value {
+  const whole = oneOf(all)
+  if (whole.is !== 'object') return all
+  return { ...whole, members: new Map([...whole.members].map(([name, one]) => [name, maybeThere(one)])) }
 }
 
 /** `array_keys($request->prices)`: what is sent has names. */
@@ -156,6 +174,18 @@ export const phpLibrary: Knowledge = {
     ...phpFunctions,
     ...phpTexts,
     basename: nameOfFile,
+    '_GET[]': sent(({ query }) => query),
+    '_POST[]': sent((contract) => contract.bodyAs(formType)),
+    '_FILES[]': ({ tracer: { contract }, args }) => {
+      const name = plainTextOf(args[0])
+      if (name) Object.assign(contract.bodyAs('multipart/form-data').get(name), { schema: binary })
+      return unknown
+    },
+    '_REQUEST[]': sent((contract) => (isChanging(contract) ? contract.bodyAs(formType) : contract.query)),
+    file_get_contents: ({ tracer: { contract }, args }) =>
+      plainTextOf(args[0]) === 'php://input' && isChanging(contract)
+        ? { is: 'input', input: contract.bodyAs('application/json') }
+        : shaped(string),
     require: (call) => allOf(call.args[0]).map((file) => required({ ...call, args: [file] }))[0] ?? unknown,
     ...each('RecursiveDirectoryIterator DirectoryIterator FilesystemIterator', filesBelow),
     RecursiveIteratorIterator: ({ args }) => args[0] ?? unknown,
@@ -216,6 +246,8 @@ export const phpLibrary: Knowledge = {
         tracer.itemsOf(args[1] ?? unknown).map((item) => tracer.call(args[0] ?? unknown, [item], module)),
         true,
       ),
+    // `array_intersect_key($all, array_flip($wanted))` leaves out what nobody wants.
+    ...each('array_intersect_key array_diff_key', (({ args }) => someOf(args[0])) as Native),
     array_merge: ({ args }) => {
       if (args.every((one) => one.is === 'list')) return list(args.flatMap(itemsOf))
       // `array_merge($isOpen ? [] : ['auth'], $more)` is one of two lists.

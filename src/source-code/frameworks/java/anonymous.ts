@@ -66,6 +66,9 @@ const isOfSession = (one: Thing | undefined): boolean =>
 const natives = (names: string, does: (args: Given) => Thing): Record<string, Thing> =>
   Object.fromEntries(names.split(' ').map((name) => [name, native(does)]))
 
+/** Execution paths that read a parameter whose name only the running program knows. */
+export const readingUnnamed = new WeakSet<Way>()
+
 function requestOf(way: Way, sight: Sight): Of<'object'> {
   const address = (of: 'path' | 'below') => () => sight.text(of)
   const header = ([name]: Given) => {
@@ -103,11 +106,13 @@ function requestOf(way: Way, sight: Sight): Of<'object'> {
     ...natives('getHeader getHeaders getHeaderString getRequestHeader getRequestHeaders', (args) =>
       args.length > 0 ? header(args) : headers,
     ),
-    ...natives('getParameter getParameterValues', ([name]) =>
-      isKey.test(textIn(name) ?? '') && !way.incomplete
-        ? way.look('query', textIn(name)!)
-        : orNothing(way.read('query', textIn(name))),
-    ),
+    ...natives('getParameter getParameterValues', ([name]) => {
+      const said = textIn(name)
+      if (said === undefined) readingUnnamed.add(way)
+      return isKey.test(said ?? '') && !way.incomplete
+        ? way.look('query', said!)
+        : orNothing(way.read('query', said))
+    }),
     getCookies: native(() => cookieSought(way)),
     // `getSession(false)` gives none where there isn't one.
     getSession: native(([makes]) => (makes?.is === 'plain' && !makes.value ? ofSession() : session)),

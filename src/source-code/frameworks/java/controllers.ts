@@ -258,7 +258,7 @@ function holding(
   value: Value,
 ): Pick<Reply, 'value' | 'typed' | 'schema' | 'mediaType'> {
   const schemas = schemasOf(tracer)
-  const named = said && withNames(schemas, schemas.ofType(said), value)
+  const named = said && withNames(schemas, schemas.ofType(said), schemas.ofValue(value))
   if (named) return { schema: named, mediaType: 'application/json' }
   const filled = said ? filling(tracer, said, value) : value
   const isFilled = isKnown(filled) || !said
@@ -273,11 +273,15 @@ function holding(
 
 const isString = (type: Type) => type.is === 'named' && type.name === 'String'
 
-/** `Map.of("token", token)`: `Map<String, String>` says less than the names that the code gives. */
-function withNames(schemas: Schemas, said: JsonObject, value: Value): JsonObject | undefined {
-  const { additionalProperties: each, properties: told } = schemas.resolved(said)
+/** `Map.of("token", token)`, also in a list: `Map<String, String>` says less than the names that the code gives. */
+function withNames(schemas: Schemas, said: JsonObject, given: JsonObject): JsonObject | undefined {
+  const { additionalProperties: each, properties: told, type, items } = schemas.resolved(said)
+  const { properties, additionalProperties, ...rest } = schemas.resolved(given)
+  if (type === 'array' && rest.type === 'array') {
+    const named = withNames(schemas, recordOf(items), recordOf(rest.items))
+    return named && { type, items: named }
+  }
   if (!isRecord(each) || isEmpty(each) || told) return undefined
-  const { properties, additionalProperties, ...rest } = schemas.resolved(schemas.ofValue(value))
   const names = Object.keys(recordOf(properties))
   if (names.length === 0 || additionalProperties || rest['x-discovery-incomplete']) return undefined
   return { ...rest, properties: Object.fromEntries(names.map((name) => [name, each])) }

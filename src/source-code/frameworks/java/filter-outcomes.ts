@@ -9,7 +9,7 @@ import { signsInThere } from '../../sign-in/names'
 import { isTestFile } from '../../test-files'
 import { Marks, methodOf, selfOf } from '../marks'
 import type { Reading } from '../routes'
-import { handedTo, javaLanguage } from './anonymous'
+import { handedTo, javaLanguage, readingUnnamed } from './anonymous'
 import { credentialsIn, sourceWithNames } from './credentials'
 import { refuses, withOwnNames } from './filters'
 import { placeBehind, standsBefore } from './gateways'
@@ -41,13 +41,13 @@ const asksWho = (source: string): boolean =>
 
 /** What a filter does with a request, and with all that are the same to it. */
 interface Judged {
-  guard: Guard
+  guard: Guard & Pick<Met, 'needsUnnamed'>
   sight: Sight
 }
 interface Verdicts {
   seen: Judged[]
   /** The same for those that go the same ways through it. */
-  byWays: Map<string, Guard>
+  byWays: Map<string, Judged['guard']>
 }
 const verdicts = once((): Map<FunctionCode, Verdicts> => new Map())
 
@@ -78,7 +78,7 @@ function guardAt(reading: Reading, filter: Located<'function'>, target: Target, 
   const same = known.seen.find(({ sight }) => sight.isSameFor(target))
   if (same) return same
   const sight = new Sight(target)
-  const said = (guard: Guard): Judged => {
+  const said = (guard: Judged['guard']): Judged => {
     known.seen.push({ sight, guard })
     return { guard, sight }
   }
@@ -108,8 +108,13 @@ function guardAt(reading: Reading, filter: Located<'function'>, target: Target, 
       ? credentialsIn(tracer, path, sourceWithNames(tracer, filter.scope.module))
       : undefined
   const isBare = read?.scheme.name === 'Authorization'
-  const guard: Guard =
-    judged.does === 'passes' && isHidden ? { does: 'unknown' } : { ...judged, ...(isBare && { by: read }) }
+  const needsUnnamed = all.some(({ how, way }) => how === 'refused' && readingUnnamed.has(way))
+  const guard: Judged['guard'] = {
+    ...(judged.does === 'passes' && isHidden
+      ? { does: 'unknown' }
+      : { ...judged, ...(isBare && { by: read }) }),
+    ...(needsUnnamed && { needsUnnamed }),
+  }
   known.byWays.set(key, guard)
   return said(guard)
 }
@@ -197,6 +202,8 @@ const gates = once((): Map<FunctionCode, boolean> => new Map())
 export interface Met extends Guard {
   /** It refuses others, and lets this one pass. */
   spares?: true
+  /** It refuses some that lack a parameter, whose name only the running program knows. */
+  needsUnnamed?: true
   /** It does the same with all requests, whatever their address and their handler. */
   isForAll?: true
 }

@@ -10,6 +10,7 @@ import { askedOf, isPlaced, type Met, mayRefuse, metFrom, notePlaced, seenBy } f
 import { refuses } from './filters'
 import { goTogether, onceAround } from './modules'
 import { anyOf, type Matcher, matcherFor, ofPath, unread } from './request-matchers'
+import { speaksOfUsers, unseenGuard } from './unseen-guards'
 
 // Code that stands before controllers and sends away who has not signed in: which of them it means.
 
@@ -111,8 +112,10 @@ const registerFilter: Native = (call) => {
 const registration = 'FilterRegistrationBean'
 
 function setFilter(guard: Interceptor, call: Call): void {
-  const filter = refusingMethod(call, filterIn(call.tracer, call.args.at(-1)), /^doFilter/)
-  if (filter && !guard.filter) interceptorsOf(call.tracer).push(guard)
+  const value = filterIn(call.tracer, call.args.at(-1))
+  const filter = refusingMethod(call, value, /^doFilter/)
+  const isGuard = filter !== undefined || unseenGuard(value, call.module) !== undefined
+  if (isGuard && !guard.filter) interceptorsOf(call.tracer).push(guard)
   guard.filter = filter ?? guard.filter
 }
 
@@ -126,7 +129,6 @@ function guardOfPackage({ tracer }: Call, value: Value | undefined): Partial<Int
   const [asking] = one.args ?? []
   return asking?.is === 'function' ? { filter: asking } : undefined
 }
-export const speaksOfUsers = /auth(?!or(?!i[sz]))|sso|log_?in|token|permission|secur|jwt|\bSa[A-Z]/i
 
 /** Whether one is there that says for which addresses Sa-Token asks for a sign-in. */
 export const saTokenTold = new Noted<true>()
@@ -149,7 +151,7 @@ export const areUnplaced = onceAround((tracer, file): boolean =>
 const addInterceptor: Native = (call) => {
   const { tracer, args, module } = call
   const filter = refusingMethod(call, args[0], /^preHandle$/)
-  const own = filter ? { filter } : guardOfPackage(call, args[0])
+  const own = filter ? { filter } : (guardOfPackage(call, args[0]) ?? (unseenGuard(args[0], module) && {}))
   const guard: Interceptor = { file: module.path, includes: [], excludes: [], ...own }
   if (own) interceptorsOf(tracer).push(guard)
   return outside('spring.interceptor', { data: guard })

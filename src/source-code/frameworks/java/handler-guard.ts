@@ -1,4 +1,4 @@
-import type { Expression, Field, Mark, Parameter } from '../../code'
+import type { Expression, Field, Mark, Parameter, TypeCode } from '../../code'
 import type { Contract, Guard, SignIn } from '../../program/contract'
 import type { Meaning } from '../../program/meanings'
 import { type Located, type Module, oneOf, plainTextOf, type Typed } from '../../program/values'
@@ -123,7 +123,8 @@ function beanOf(way: Way, { code, module }: Meaning & { is: 'defined' }, isBody:
     const [, how, start = '', rest] = /^(get|set|is)?([A-Za-z])(\w*)$/.exec(name) ?? []
     const called = how ? `${start.toLowerCase()}${rest}` : name
     const field = fields.find((one) => one.name === called)
-    if (!field || (field.value && !isNoneAtFirst(field.value))) return undefined
+    if (!field || (field.value && !isNoneAtFirst(field.value)) || isFilledIn(way, code, module, called))
+      return undefined
     if (how === 'set')
       return native(([value = unknown]) => {
         put.set(called, value)
@@ -150,6 +151,14 @@ function mapOf(way: Way): Thing {
     (name) => (/^get(?!Class|OrDefault)/.test(name) ? get : undefined),
   )
 }
+
+/** `record Part(Integer page) { Part { if (page == null) page = 0; } }` */
+const isFilledIn = ({ tracer }: Way, { methods }: TypeCode, { path }: Module, name: string): boolean =>
+  methods.some((one) => {
+    if (one.name !== 'constructor' || !/^\w+$/.test(name)) return false
+    const source = tracer.program.excerpt(path, one.line, one.lastLine)
+    return new RegExp(`\\b${name}\\s*==\\s*null\\b[^;]*\\b${name}\\s*=(?!=)`).test(source)
+  })
 
 /** `new ArrayList<>()` */
 const isNoneAtFirst = (value: Expression): boolean =>

@@ -21,9 +21,22 @@ interface Place {
 
 const saidOf = once((): Place[] => [])
 
+/** `classes.addAll(Resources.ofStaff())`: another class lists them. */
+const listedElsewhere = ({ program }: Tracing, source: string): string[] =>
+  [...source.matchAll(/\b([A-Z]\w*)\.(\w+)\(\)/g)].flatMap(([, owner, name]) =>
+    program
+      .defining('java', owner!)
+      .flatMap(({ path, types }) =>
+        (types.get(owner!)?.code.methods ?? [])
+          .filter((one) => one.name === name)
+          .map(({ line, lastLine }) => program.excerpt(path, line, lastLine)),
+      ),
+  )
+
 /** @param type the class that lists the resources, if any */
 export function notePlace(tracer: Tracing, { path }: Module, start: string, type?: TypeCode): void {
-  const source = type ? tracer.program.excerpt(path, type.line, type.lastLine) : ''
+  const own = type ? tracer.program.excerpt(path, type.line, type.lastLine) : ''
+  const source = [own, ...listedElsewhere(tracer, own)].join('\n')
   const names = [...source.matchAll(/\b(\w+)\.class\b|"([\w.]+)"/g)].map(([, one, other]) => one ?? other!)
   saidOf(tracer).push({ file: path, start: start.replace(/\/?\*$/, ''), names: new Set(names) })
 }

@@ -17,7 +17,7 @@ import { each } from '../../types/basics'
 import { classOf, type Marked, Marks, methodOf } from '../marks'
 import { letsPass } from './access-expressions'
 import { credentialsIn, sourceWithNames } from './credentials'
-import { refusingMethod, sourceOf, speaksOfUsers } from './guards'
+import { refusingMethod, sourceOf } from './guards'
 import { noteMethodSecurity } from './marked-access'
 import { goTogether } from './modules'
 import { allHold, type Perhaps, someHold } from './perhaps'
@@ -35,6 +35,7 @@ import {
 import { type Chain, chainsOf, type Rule } from './security-chains'
 import { settingNamed, withSettings } from './settings'
 import { noteWay, signInBySession, signInByToken } from './sign-in'
+import { unseenGuard } from './unseen-guards'
 
 // Reads what code says of the chains of Spring Security: `http.authorizeHttpRequests(all -> all.anyRequest().authenticated())`.
 
@@ -453,18 +454,6 @@ const headersWanted: Record<string, string> = {
   'uk.gov.hmcts.reform.authorisation.filters.ServiceAuthFilter': 'ServiceAuthorization',
 }
 
-const looksWhoAsks = new RegExp(`${speaksOfUsers.source}|identity|principal|credential|user|api_?key`, 'i')
-
-/** `addFilterBefore(serviceAuthFilter, …)`, where that comes from a package beside Spring: its full name */
-function unseenGuard({ args, module }: Call): string | undefined {
-  const one = oneOf(args[0])
-  const typed = one.is === 'instance' ? one.typed : undefined
-  const name = one.is === 'outside' ? one.path : typed?.type.is === 'named' ? typed.type.name : ''
-  const from = (typed?.module ?? module).code.imports.find(({ local }) => local === name)?.from
-  const isUnseen = from && !/^org\.(?:springframework|keycloak)\b/.test(from) && looksWhoAsks.test(name)
-  return isUnseen ? `${from}.${name}` : undefined
-}
-
 /** A filter of the project's own may look for credentials, and refuse requests by itself. */
 const addFilter = note((chain, call) => {
   const { tracer, module, line, args } = call
@@ -475,7 +464,7 @@ const addFilter = note((chain, call) => {
     tracer.program.excerpt(module.path, line, line),
   )
   const by = readBy(tracer, args[0]) ?? (isBearer ? signInBy('bearerAuth') : undefined)
-  const unseen = by ? undefined : unseenGuard(call)
+  const unseen = by ? undefined : unseenGuard(args[0], module)
   const header = unseen && headersWanted[unseen]
   if (header) chain.headers.push(header)
   else if (unseen) chain.isUntold = true

@@ -20,6 +20,7 @@ import type { Asked } from './request-matchers'
 import { chainsOf, decided } from './security-chains'
 import { guardOfShiro } from './shiro'
 import { signInOf } from './sign-in'
+import { hasUnseenFilter } from './unseen-guards'
 
 // Who may call an operation is said by all that a request meets on its way: rules of the server, chains of Spring
 // Security, filters, interceptors, annotations, and at last the handler itself.
@@ -89,6 +90,7 @@ function guardsBefore(reading: Reading): Before {
   const chained = chainedAt(reading)
   const rules = [guardOfServer(reading, asked), guardOfShiro(reading, asked)].flatMap((one) => one ?? [])
   const met = [...chained.met, ...filteredAt(reading), ...interceptedAt(reading), ...advisedAt(reading)]
+  if (met.some(({ needsUnnamed }) => needsUnnamed)) reading.contract.gaps.add('query-unknown')
   if (chained.isUntold || hasUnreadRules(tracer, file)) return { guards: [], isOpened: false, isUntold: true }
   // A rule that names an address and opens it means it, unless a filter looks for just such addresses.
   if (chained.isOpened)
@@ -100,7 +102,10 @@ function guardsBefore(reading: Reading): Before {
   const isTold =
     chained.guards.length + rules.length > 0 || met.some(({ does, spares }) => does !== 'passes' || spares)
   const isHidden =
-    areFilteredElsewhere(tracer) || areUnplaced(tracer, file) || (!isTold && mayAskUnseen(tracer, file))
+    areFilteredElsewhere(tracer) ||
+    hasUnseenFilter(tracer, file) ||
+    areUnplaced(tracer, file) ||
+    (!isTold && mayAskUnseen(tracer, file))
   return {
     guards: [...chained.guards, ...rules, ...met, isHidden ? unknown : passes],
     isOpened: met.some(({ spares }) => spares),

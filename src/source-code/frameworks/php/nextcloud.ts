@@ -213,7 +213,7 @@ function readMethod(reading: Reading, handler: Located<'function'>, door: Door):
   const givesNothing = returnedIn(code.body).some(isEmptyList)
   for (const given of isSilent ? [] : allOf(value)) {
     const isNone = given.is === 'list' && given.items.length === 0 && givesNothing
-    const one: Value = isNone ? { ...given, isEmpty: true } : given
+    const one: Value = isNone ? { ...given, isEmpty: true } : responseOf(tracer, given)
     if (one.is !== 'outside' || one.path !== 'nextcloud.Response') {
       answer(one)
       continue
@@ -235,6 +235,23 @@ function readMethod(reading: Reading, handler: Located<'function'>, door: Door):
     contract.reply({ status, ...(body && status !== '204' && { value: body, mediaType }) })
   }
   replyToErrors(reading)
+}
+
+/** `class PageResponse extends TemplateResponse` answers as what it builds on. */
+function responseOf(tracer: Tracing, given: Value, depth = 0): Value {
+  const typed = given.is === 'instance' ? given.typed : given.is === 'object' ? given.type : undefined
+  const meaning = typed && tracer.meanings.of(typed)
+  if (meaning?.is !== 'defined' || depth > 8) return given
+  for (const type of meaning.code.bases) {
+    const of = tracer.meanings.of({ type, module: meaning.module })
+    if (of.is === 'foreign' && of.name.endsWith('Response'))
+      return /Template/.test(of.name)
+        ? page
+        : answerOf({ status: '200', value: unknown, mediaType: 'application/json' })
+    const above = responseOf(tracer, { is: 'instance', typed: { type, module: meaning.module } }, depth + 1)
+    if (above.is === 'outside') return above
+  }
+  return given
 }
 
 /** All arguments come by their names, wherever they stand in a request. */
@@ -268,15 +285,12 @@ const made =
   ({ args, named }) => {
     const value = named.get('data') ?? args[0]
     const status = statusOf(named.get('statusCode') ?? named.get('status') ?? args[1]) ?? '200'
-    return outside('nextcloud.Response', {
-      data: { status, mediaType, isData, ...(value && { value }) } satisfies Made,
-    })
+    return answerOf({ status, mediaType, isData, ...(value && { value }) })
   }
 
-const answered =
-  (schema: Value, mediaType: string, status = '200'): Native =>
-  () =>
-    outside('nextcloud.Response', { data: { status, value: schema, mediaType } satisfies Made })
+const answerOf = (data: Made): Value => outside('nextcloud.Response', { data })
+
+const page = answerOf({ status: '200', value: shaped({ type: 'string' }), mediaType: 'text/html' })
 
 /** `$this->request->getParam('page')`, whatever part of the request it is in. */
 const parameter: Native = ({ tracer: { contract }, args }) => {
@@ -312,14 +326,12 @@ export const nextcloud: Framework = {
     }),
     DataResponse: made('application/json', true),
     JSONResponse: made('application/json'),
-    ...each('TemplateResponse PublicTemplateResponse', answered(shaped({ type: 'string' }), 'text/html')),
+    ...each('TemplateResponse PublicTemplateResponse', () => page),
     ...each(
       'FileDisplayResponse DataDownloadResponse DataDisplayResponse StreamResponse DownloadResponse',
-      answered(shaped(binary), 'application/octet-stream'),
+      () => answerOf({ status: '200', value: shaped(binary), mediaType: 'application/octet-stream' }),
     ),
-    RedirectResponse: () =>
-      outside('nextcloud.Response', { data: { status: '303', mediaType: '' } satisfies Made }),
-    NotFoundResponse: () =>
-      outside('nextcloud.Response', { data: { status: '404', mediaType: '' } satisfies Made }),
+    RedirectResponse: () => answerOf({ status: '303', mediaType: '' }),
+    NotFoundResponse: () => answerOf({ status: '404', mediaType: '' }),
   },
 }

@@ -2,6 +2,7 @@ import { canonicalJson } from '../../../base/canonical-json'
 import { type JsonObject, recordOf } from '../../../base/record'
 import { documentedView } from '../../libraries/python-spectacular'
 import { formType } from '../../program/contract'
+import type { Tracing } from '../../program/natives'
 import { Noted } from '../../program/once'
 import { type Located, oneOf, outside, plainTextOf, unknown, type Value } from '../../program/values'
 import { integer } from '../../types/basics'
@@ -175,11 +176,18 @@ export function noteKeys(reading: Reading, sets: ReadonlyMap<string, View>): voi
   }
 }
 
+/** `def get_object(self): return self.get_queryset().get(public_key=self.kwargs['pk'])` */
+function soughtBy(tracer: Tracing, view: View): string | undefined {
+  const method = methodNamed(tracer, view, 'get_object')
+  const source = method ? sourceOf(tracer, method) : ''
+  return /(?:\.get|get_object_or_404)\((?:[\w.()]+,\s*)?(\w+)=/.exec(source)?.[1]?.replace(/^id$/, 'pk')
+}
+
 /** What finds one of the things that a set of views is about. */
 function keyOf(reading: Reading, view: View): JsonObject | undefined {
   const { tracer, contract } = reading
   const schemas = schemasOf(tracer)
-  const name = plainTextOf(attribute(tracer, view, 'lookup_field')) ?? 'pk'
+  const name = soughtBy(tracer, view) ?? plainTextOf(attribute(tracer, view, 'lookup_field')) ?? 'pk'
   const thing = foundBy(tracer, contract, view)
   const meaning = thing?.is === 'instance' ? tracer.meanings.of(thing.typed) : undefined
   if (name === 'pk' && meaning?.is === 'defined') return ownKey(tracer, meaning) ?? integer

@@ -1,4 +1,5 @@
 import type { Contract } from '../../program/contract'
+import type { Tracing } from '../../program/natives'
 import { allOf, isKnown, oneOf, type Value } from '../../program/values'
 import type { Reading } from '../routes'
 import { statusOf } from '../status'
@@ -21,8 +22,26 @@ function statusBeside(value: Value): string | undefined {
   return isUnread || isNumber ? 'default' : undefined
 }
 
+/** Only an encoder of the program's own can write its objects, unless they are plain data. */
+function hasOwnObjects(tracer: Tracing, value: Value, depth = 0): boolean {
+  const again = (one: Value) => depth < 3 && hasOwnObjects(tracer, one, depth + 1)
+  if (value.is === 'either') return value.of.some(again)
+  if (value.is === 'list') return value.items.some(again)
+  if (value.is === 'object' && !value.type) return [...value.members.values()].some(again)
+  const meaning = value.is === 'instance' ? tracer.meanings.of(value.typed) : undefined
+  if (meaning?.is === 'form')
+    return meaning.type.is === 'list' && again(tracer.instance({ ...meaning.typed, type: meaning.type.of }))
+  return (
+    meaning?.is === 'defined' &&
+    meaning.code.sort === 'class' &&
+    !isPlainData.test(JSON.stringify([meaning.code.marks, meaning.code.bases]))
+  )
+}
+
+const isPlainData = /dataclass|TypedDict|NamedTuple|BaseModel|Enum|"dict"|Schema/
+
 export function answer(
-  { contract }: Pick<Reading, 'contract'>,
+  { contract, tracer }: Pick<Reading, 'contract' | 'tracer'>,
   value: Value,
   written?: Written,
   status?: string,
@@ -30,7 +49,7 @@ export function answer(
   const told = statusBeside(value)
   const isWithMore = value.is === 'list' && value.isTuple && /^[23]$/.test(`${value.items.length}`)
   if (value.is === 'list' && (told || isWithMore)) {
-    for (const one of allOf(value.items[0])) answer({ contract }, one, written, told)
+    for (const one of allOf(value.items[0])) answer({ contract, tracer }, one, written, told)
     return
   }
   const made = responseIn(value)
@@ -40,6 +59,8 @@ export function answer(
     contract.reply({ ...(said && { status: said }), schema, mediaType: 'application/json' })
     return
   }
+  if (!/^[45]/.test(said ?? '') && hasOwnObjects(tracer, made?.value ?? value))
+    contract.gaps.add('response-schema-unknown')
   const isNothing = value.is === 'constant' || (said === '204' && !made)
   const isText =
     value.is === 'text' ||

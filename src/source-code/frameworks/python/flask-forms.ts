@@ -3,7 +3,17 @@ import { choicesIn, field } from '../../libraries/python'
 import { formType } from '../../program/contract'
 import { type Knowledge, methodsOf, type Native, type Property, type Tracing } from '../../program/natives'
 import { Shape, shapeValue } from '../../program/shape'
-import { decided, isFalse, itemsOf, oneOf, outside, shaped, unknown, type Value } from '../../program/values'
+import {
+  decided,
+  isFalse,
+  itemsOf,
+  membersOf,
+  oneOf,
+  outside,
+  shaped,
+  unknown,
+  type Value,
+} from '../../program/values'
 import { binary, boolean, each, format, integer, number, plain, string } from '../../types/basics'
 import { schemasOf } from '../../types/schemas'
 import { thingOf } from './django-classes'
@@ -52,6 +62,9 @@ const path = 'flask.form'
 
 const isSent = (method: string) => /^(?:POST|PUT|PATCH|DELETE)$/.test(method)
 
+/** `OrderForm(meta={'csrf': False})` */
+const withoutToken = new WeakSet<object>()
+
 /** Without protection for all pages, each form has a token of its own. `class Meta: csrf = False` switches that off. */
 function withToken(tracer: Tracing, form: Value | undefined, schema: JsonObject): JsonObject {
   const [typed] = (form?.is === 'outside' && form.types) || []
@@ -62,7 +75,7 @@ function withToken(tracer: Tracing, form: Value | undefined, schema: JsonObject)
       ({ name, fields }) =>
         name === 'Meta' && fields.some((one) => one.name === 'csrf' && plain(one.value) === false),
     )
-  if (isOff || protectsForms(tracer)) return schema
+  if (isOff || protectsForms(tracer) || withoutToken.has(Shape.in(form) ?? {})) return schema
   const whole = schemasOf(tracer).resolved(schema)
   return {
     ...whole,
@@ -72,7 +85,7 @@ function withToken(tracer: Tracing, form: Value | undefined, schema: JsonObject)
 }
 
 /** A form is made of whatever was sent to its page. */
-const make: Native = ({ tracer, self }) => {
+const make: Native = ({ tracer, self, named }) => {
   const { contract } = tracer
   const schemas = schemasOf(tracer)
   const schema = schemas.ofValue(self)
@@ -81,7 +94,9 @@ const make: Native = ({ tracer, self }) => {
     const hasFile = fields.some((one) => recordOf(one).format === 'binary')
     contract.bodyAs(hasFile ? 'multipart/form-data' : formType).schema ??= schema
   }
-  const made = shapeValue(path, new Shape(schema))
+  const shape = new Shape(schema)
+  if (isFalse(membersOf(named.get('meta')).get('csrf'))) withoutToken.add(shape)
+  const made = shapeValue(path, shape)
   const type = oneOf(self)
   return type.is === 'type' ? { ...made, types: [thingOf(type).typed] } : made
 }

@@ -110,11 +110,11 @@ const read = (reading: Reading, owner?: Value, inputOf?: (name: string) => Value
   // Without a converter, it is a text, also in the prefix of a blueprint.
   for (const name of templateNames(reading.path)) contract.path.get(name)
   const { given, written, documented } = readDeclared(reading, handler)
+  // What else it takes, a decorator puts there.
+  const inPath = (name: string): Value =>
+    contract.path.members.has(name) ? { is: 'input', input: contract.path.get(name) } : unknown
   const handed = new Map(
-    names.map((name): [string, Value] => [
-      name,
-      given.get(name) ?? inputOf?.(name) ?? { is: 'input', input: contract.path.get(name) },
-    ]),
+    names.map((name): [string, Value] => [name, given.get(name) ?? inputOf?.(name) ?? inPath(name)]),
   )
   const shown = handler.is === 'function' ? followAround(reading, handler, handed) : handler
   forgetBytes(contract)
