@@ -130,7 +130,8 @@ export function readMethod(
     const isMany = said && schemasOf(tracer).resolved(schemasOf(tracer).ofType(said)).type === 'array'
     if (mediaType === 'text/plain' && isMany) return { schema: { type: 'string' }, mediaType }
     // The text of some JSON says nothing of what stands in it.
-    const isJson = !isPage && mediaType?.includes('json') && held.mediaType === 'text/plain'
+    const isWords = /^\s*[^\s{["]/.test(plainTextOf(body) ?? '')
+    const isJson = !isPage && mediaType?.includes('json') && held.mediaType === 'text/plain' && !isWords
     return { ...(isJson ? { value: unknown } : held), ...(mediaType && { mediaType }) }
   }
   let isAnswered = false
