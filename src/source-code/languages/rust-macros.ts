@@ -217,15 +217,21 @@ function filled(parts: readonly Part[], names: Names, line: number, left: { toke
 /** Code as a text, with the lines on which its parts stood. */
 function written(tokens: readonly Token[], before = '', after = ''): [string, Lines] {
   let text = before
+  // To ask the whole text how it ends would put it together each time.
+  let last = before
   const lines: [number, number][] = []
+  const add = (word: string) => {
+    text += word
+    last = word || last
+  }
   const write = (all: readonly Token[]) => {
     for (const { text: word, line, isApart, inside } of all) {
-      if (isApart || (/\w$/.test(text) && /^\w/.test(word))) text += ' '
+      if (isApart || (/\w$/.test(last) && /^\w/.test(word))) add(' ')
       if (lines.at(-1)?.[1] !== line) lines.push([text.length, line])
-      text += word
+      add(word)
       if (!inside) continue
       write(inside)
-      text += closing[word]
+      add(closing[word]!)
     }
   }
   write(tokens)
@@ -258,18 +264,20 @@ const pasted = (tokens: readonly Token[]): Token[] =>
 /** Macros may use each other, and themselves for the rest of what they take. */
 const deepest = 60
 
+/** The file that defines a macro, and what its crate is called where the macro is used. */
+export interface MacroHome {
+  readonly path: string
+  readonly source: string
+  readonly crate: string
+}
+
 /** The macros that a program defines. */
 export class RustMacros {
   readonly #rules = new Map<string, readonly Rule[]>()
   #left = { tokens: mostTokens }
 
-  /** @param home the file that defines the macro of this name which another one means, and the name of its crate there */
-  constructor(
-    private readonly home: (
-      name: string,
-      from: string,
-    ) => { path: string; source: string; crate: string } | undefined,
-  ) {}
+  /** @param home where the macro of this name is defined that another file means */
+  constructor(private readonly home: (name: string, from: string) => MacroHome | undefined) {}
 
   /** A file, with the code that its macros stand for in their places. */
   expanded(root: Syntax, path: string): Syntax {
@@ -289,8 +297,8 @@ export class RustMacros {
     const isList = /^(?:source_file|declaration_list|block)$/.test(around)
     const call = isList && node.type === 'expression_statement' ? node.children[0] : node
     const made = call?.type === 'macro_invocation' && depth < deepest ? this.#made(call, path) : undefined
-    if (!made) return [this.#within(node, path, depth)]
-    const parts = isList ? readList(made, around !== 'block') : [readOne(made, node.field)]
+    const parts = made && (isList ? readList(made, around !== 'block') : readOne(made, node.field))
+    if (!parts) return [this.#within(node, path, depth)]
     return parts.flatMap((one) => this.#parts(one, around, path, depth + 1))
   }
 
@@ -338,10 +346,11 @@ export class RustMacros {
     return undefined
   }
 
-  #rulesOf(name: string, { path, source }: { path: string; source: string }): readonly Rule[] {
-    const key = `${path} ${name}`
+  #rulesOf(name: string, home: MacroHome): readonly Rule[] {
+    const key = `${home.path} ${name}`
     const known = this.#rules.get(key)
     if (known) return known
+    const source = home.source
     const start = new RegExp(`\\bmacro_rules!\\s*${name}\\s*[({[]`).exec(source)
     const tokens = start ? tokensOf(source, start.index + start[0].length) : []
     const rules: Rule[] = []
@@ -363,9 +372,11 @@ const asBody = (tokens: readonly Token[]) =>
 const readList = (tokens: readonly Token[], isItems: boolean): readonly Syntax[] =>
   (isItems ? parse('rust', ...written(tokens)) : asBody(tokens))?.children ?? []
 
-function readOne(tokens: readonly Token[], field: string | null): Syntax {
-  const body = asBody(tokens)!
+/** Undefined where the macro gives no expression. */
+function readOne(tokens: readonly Token[], field: string | null): readonly Syntax[] | undefined {
+  const body = asBody(tokens)
+  if (!body) return undefined
   const [only, another] = body.children
   const one = only && !another && only.type !== 'expression_statement' ? only : body
-  return one.with({ field })
+  return [one.with({ field })]
 }

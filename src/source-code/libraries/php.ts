@@ -143,6 +143,13 @@ const filled: Native = ({ args: [all = unknown, test] }) => {
   return { ...whole, members: new Map(members) }
 }
 
+/** The same map, of which anything may be left out. */
+function someOf(all: Value = unknown): Value {
+  const whole = oneOf(all)
+  if (whole.is !== 'object') return all
+  return { ...whole, members: new Map([...whole.members].map(([name, one]) => [name, maybeThere(one)])) }
+}
+
 /** `array_keys($request->prices)`: what is sent has names. */
 const keys: Native = ({ args }) => {
   const one = oneOf(args[0])
@@ -234,6 +241,8 @@ export const phpLibrary: Knowledge = {
         tracer.itemsOf(args[1] ?? unknown).map((item) => tracer.call(args[0] ?? unknown, [item], module)),
         true,
       ),
+    // `array_intersect_key($all, array_flip($wanted))` leaves out what nobody wants.
+    ...each('array_intersect_key array_diff_key', (({ args }) => someOf(args[0])) as Native),
     array_merge: ({ args }) => {
       if (args.every((one) => one.is === 'list')) return list(args.flatMap(itemsOf))
       // `array_merge($isOpen ? [] : ['auth'], $more)` is one of two lists.

@@ -499,8 +499,7 @@ export class Names {
     if (language !== 'rust') return undefined
     const crate = path.slice(0, path.lastIndexOf('src/') + 4)
     for (const owner of [type, 'T']) {
-      for (const other of this.program.defining('rust', owner)) {
-        if (!other.path.startsWith(crate)) continue
+      for (const other of this.program.definingBoth(owner, name, crate)) {
         // `mod written { impl Serialize for Id { … } }` stands in the same file.
         for (const one of [other, ...other.inner.values()]) {
           const code = one.methods.get(`${owner}.${name}`)
@@ -510,7 +509,7 @@ export class Names {
     }
     // Default methods are defined in the trait.
     for (const trait of this.program.traitsOf(type)) {
-      for (const other of this.program.defining('rust', `trait ${trait}`)) {
+      for (const other of this.program.definingBoth(`trait ${trait}`, name)) {
         const code = other.methods.get(`${trait}.${name}`)
         if (code) return { is: 'function', code, scope: other.scope }
       }
@@ -669,7 +668,7 @@ export class Names {
     if (language !== 'rust') return undefined
     return onceIn(this.#extensions, `${type}.${name}`, () => {
       for (const owner of [type, 'T']) {
-        for (const other of this.program.defining(language, owner)) {
+        for (const other of this.program.definingBoth(owner, name)) {
           const code = other.methods.get(`${owner}.${name}`)
           if (code) return { is: 'function', code, scope: other.scope }
         }

@@ -3,7 +3,7 @@ import { groupBy } from '../../openapi/import/group-by'
 import { named, type SourceCode, type Type, type TypeCode } from '../code'
 import { extensionMethods } from '../languages/csharp-extensions'
 import { type LanguageId, languageOf } from '../languages/languages'
-import { RustMacros } from '../languages/rust-macros'
+import { type MacroHome, RustMacros } from '../languages/rust-macros'
 import { readCode } from '../read-source'
 import { crateOf } from './links/crates'
 import { exportedNames, isShared } from './links/nuxt'
@@ -65,9 +65,12 @@ export class Program {
   #above: ReadonlySet<string> | undefined
   /** Which files define a name, in languages that import by name and not by file. */
   readonly #defined = new Map<string, string[]>()
+  /** Which files of Rust define functions of a name. */
+  readonly #functions = new Map<string, Set<string>>()
   readonly #traits = new Map<string, Set<string>>()
   readonly #brackets = new Map<string, Set<number>>()
   readonly #definers = new Map<LanguageId, Map<string, readonly Module[]>>()
+  readonly #macroHomes = new Map<string, Map<string, MacroHome | undefined>>()
   readonly #macros = new RustMacros((name, from) => this.macro(name, from))
   readonly #open = new Map<string, Opened>()
   /** How many letters these have together. */
@@ -139,6 +142,8 @@ export class Program {
     if (language === 'rust') {
       for (const [, name] of source.matchAll(/\bmacro_rules!\s*(\w+)/g)) this.#note(`rust ${name}!`, path)
       for (const [, name] of source.matchAll(traits)) this.#note(`rust trait ${name}`, path)
+      for (const [, name = ''] of source.matchAll(/\bfn\s+(?:r#)?(\w+)/g))
+        this.#functions.set(name, (this.#functions.get(name) ?? new Set()).add(path))
       for (const [, trait = '', type = ''] of source.matchAll(traitOf))
         this.#traits.set(type, (this.#traits.get(type) ?? new Set()).add(trait))
     }
@@ -172,15 +177,28 @@ export class Program {
   }
 
   /** Where a macro is defined; of several of its name, the nearest is meant. */
-  macro(name: string, from: string) {
+  macro(name: string, from: string): MacroHome | undefined {
+    const known = this.#macroHomes.get(from) ?? new Map<string, MacroHome | undefined>()
+    this.#macroHomes.set(from, known)
+    if (!known.has(name)) known.set(name, this.#macroHome(name, from))
+    return known.get(name)
+  }
+
+  #macroHome(name: string, from: string): MacroHome | undefined {
     const near = (path: string) => [...path].findIndex((letter, at) => letter !== from[at]) >>> 0
     const [path] = (this.#defined.get(`rust ${name}!`) ?? []).toSorted(
       (one, other) => near(other) - near(one),
     )
-    const source = path === undefined ? undefined : this.read(path)
-    if (path === undefined || source === undefined) return undefined
+    if (path === undefined) return undefined
     const [crate, own] = [path, from].map((one) => crateOf(this.settings, one))
-    return { path, source, crate: crate === own ? 'crate' : (crate ?? 'crate') }
+    const sourceOf = () => this.source(path)
+    return {
+      path,
+      crate: crate === own ? 'crate' : (crate ?? 'crate'),
+      get source() {
+        return sourceOf()
+      },
+    }
   }
 
   /** The files that may define a name. */
@@ -192,6 +210,15 @@ export class Program {
     const found = (this.#defined.get(`${language} ${name}`) ?? []).flatMap((path) => this.module(path) ?? [])
     this.#definers.set(language, definers.set(name, found))
     return found
+  }
+
+  /** Those of Rust, below a folder, that also define a function: to read all that say something of `T` would take long. */
+  definingBoth(name: string, method: string, folder = ''): readonly Module[] {
+    const paths = this.#functions.get(method)
+    if (!paths) return []
+    return (this.#defined.get(`rust ${name}`) ?? []).flatMap((path) =>
+      path.startsWith(folder) && paths.has(path) ? (this.module(path) ?? []) : [],
+    )
   }
 
   /** The traits of Rust that types of this name have. */

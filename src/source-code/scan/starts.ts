@@ -1,4 +1,5 @@
 import { type LanguageId, languageOf } from '../languages/languages'
+import { buildsOn } from '../program/links/crates'
 import { goFiles, goFolder } from '../program/links/go'
 import { ScriptPaths } from '../program/links/javascript'
 import { folderOf, joined } from '../program/links/paths'
@@ -88,7 +89,9 @@ export class Starts {
 
   /** The files that lead to these, by imports. */
   above(language: LanguageId, paths: ReadonlySet<string>): Leading {
-    const own = this.#mains.filter((path) => languageOf(path)?.id === language)
+    const begin = this.#mains.filter((path) => languageOf(path)?.id === language)
+    // A workspace may have a hundred crates that know nothing of requests.
+    const own = language === 'rust' ? begin.filter(buildsOn(this.program.settings, paths)) : begin
     if (mains[language] && language !== 'go') return { starts: own }
     const importers = new Map<string, string[]>()
     const imported = new Map<string, string[]>()
