@@ -154,7 +154,8 @@ export function readMethod(
   if ((!isAnswered || pages.length > 0) && !(isVoid && isWritten) && !isFailing) {
     const known = hasStatus ? {} : { status, isUsual }
     const nothing = constant(null)
-    const isSentEmpty = isVoid && adviceGives(tracer, module, code, nothing) === nothing
+    // `void about()` shows the page of that name.
+    const isSentEmpty = isVoid && !isPage && adviceGives(tracer, module, code, nothing) === nothing
     const body = isVoid ? nothing : typed && isEnvelope(tracer, typed) ? unknown : wrapped(tracer, value)
     contract.reply(isSentEmpty || status === '204' ? known : { ...known, ...holds(body) })
   }
