@@ -383,7 +383,7 @@ class Findings {
       (isBeside.test(module.path) && isBeside.test(`${programAround(this.program, module.path)}/`))
     const [first] = routes.filter(isTrial)
     const own = routes.filter((one) => !isTrial(one))
-    if (!first || own.length < routes.length / 2) return routes
+    if (!first || own.length < Math.min(routes.length / 2, 10)) return routes
     this.#leaveOut(
       routes.filter(isTrial),
       'This server only tries the program out, shows how to use it, or stands in for another one: its routes are left out.',
