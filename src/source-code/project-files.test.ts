@@ -21,3 +21,19 @@ test('of a project with too many files, the largest folders give way to the othe
     'lib/a/14.ts',
   ])
 })
+
+test('a package that people call build is theirs, what tools build is not', async () => {
+  const root = mkdtempSync(join(tmpdir(), 'built-'))
+  const files = [
+    'api/build/create.go',
+    'build/app.js',
+    'build/app.d.ts',
+    'web/build/build.ts',
+    'web/dist/app.ts',
+  ]
+  for (const path of files) {
+    mkdirSync(join(root, path, '..'), { recursive: true })
+    writeFileSync(join(root, path), '')
+  }
+  expect((await projectFiles(root, () => true)).paths).toEqual(['api/build/create.go', 'web/build/build.ts'])
+})

@@ -1,5 +1,5 @@
 import { lstat, readdir, readFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import ignore, { type Ignore } from 'ignore'
 import { groupBy } from '../openapi/import/group-by'
 
@@ -20,6 +20,10 @@ const foreign = new Set([
 
 /** In there, folders are packages: `com.shop.build` has sources like any other. */
 const isOfPackages = /(?:^|\/)src\/main\/(?:java|kotlin|scala|groovy)\//
+
+/** People may call a package of their own so: what tools make there is written in other languages. */
+const mayBeOwn = new Set(['build', 'out', 'target', 'coverage'])
+const isWrittenByPeople = /\.(?:go|rs|tsx?)$(?<!\.d\.ts)/
 
 /** These are made beside a project of .NET; elsewhere people keep their programs there. */
 const built = new Set(['bin', 'obj'])
@@ -74,7 +78,8 @@ export async function projectFiles(
       if (entry.isDirectory()) {
         // What stands there is answered like everything else.
         const isHidden = entry.name.startsWith('.') && entry.name !== '.well-known'
-        const isForeign = foreign.has(entry.name) && !isOfPackages.test(folder)
+        const isForeign =
+          foreign.has(entry.name) && !isOfPackages.test(folder) && !(await isOwnPackage(join(root, path)))
         const skip = isHidden || isForeign || (isBuilt && built.has(entry.name))
         if (!skip && !ignored(`${path}/`)) await visit(`${path}/`, rules)
       } else if (entry.isFile() && !wanted(path)) {
@@ -97,6 +102,12 @@ export async function projectFiles(
     if (size !== undefined) found[size > largestFile ? 'tooLarge' : 'paths'].push(path)
   }
   return found
+}
+
+async function isOwnPackage(folder: string): Promise<boolean> {
+  if (!mayBeOwn.has(basename(folder))) return false
+  const names = await readdir(folder).catch(() => [])
+  return names.some((name) => isWrittenByPeople.test(name))
 }
 
 /** A folder with so many times more files than may be read is taken for no project. */

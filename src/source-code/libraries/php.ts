@@ -25,7 +25,7 @@ import {
   unknown,
   type Value,
 } from '../program/values'
-import { boolean, each, format, integer, number, string } from '../types/basics'
+import { binary, boolean, each, format, integer, number, string } from '../types/basics'
 import { phpFunctions } from './php-functions'
 import { isInstance } from './php-instances'
 import { phpReturns } from './php-returns'
@@ -143,6 +143,13 @@ const filled: Native = ({ args: [all = unknown, test] }) => {
   return { ...whole, members: new Map(members) }
 }
 
+/** The same map, of which anything may be left out. */
+function someOf(all: Value = unknown): Value {
+  const whole = oneOf(all)
+  if (whole.is !== 'object') return all
+  return { ...whole, members: new Map([...whole.members].map(([name, one]) => [name, maybeThere(one)])) }
+}
+
 /** `array_keys($request->prices)`: what is sent has names. */
 const keys: Native = ({ args }) => {
   const one = oneOf(args[0])
@@ -169,6 +176,11 @@ export const phpLibrary: Knowledge = {
     basename: nameOfFile,
     '_GET[]': sent(({ query }) => query),
     '_POST[]': sent((contract) => contract.bodyAs(formType)),
+    '_FILES[]': ({ tracer: { contract }, args }) => {
+      const name = plainTextOf(args[0])
+      if (name) Object.assign(contract.bodyAs('multipart/form-data').get(name), { schema: binary })
+      return unknown
+    },
     '_REQUEST[]': sent((contract) => (isChanging(contract) ? contract.bodyAs(formType) : contract.query)),
     file_get_contents: ({ tracer: { contract }, args }) =>
       plainTextOf(args[0]) === 'php://input' && isChanging(contract)
@@ -234,6 +246,8 @@ export const phpLibrary: Knowledge = {
         tracer.itemsOf(args[1] ?? unknown).map((item) => tracer.call(args[0] ?? unknown, [item], module)),
         true,
       ),
+    // `array_intersect_key($all, array_flip($wanted))` leaves out what nobody wants.
+    ...each('array_intersect_key array_diff_key', (({ args }) => someOf(args[0])) as Native),
     array_merge: ({ args }) => {
       if (args.every((one) => one.is === 'list')) return list(args.flatMap(itemsOf))
       // `array_merge($isOpen ? [] : ['auth'], $more)` is one of two lists.

@@ -19,11 +19,13 @@ function whoMayCall(guards: readonly Guard[]): Verdict {
     takesGuests ||= guard.takesGuests === true
     const heeded = guard.heedsOnly ? earlier.filter((one) => placeOf(one) === guard.heedsOnly) : []
     // An earlier middleware may read the credentials that a later one requires.
-    if (does === 'asks')
-      return {
-        is: 'signed in',
-        by: heedsEarlier || !by ? [...(heeded.length > 0 ? heeded : earlier), ...own] : own,
-      }
+    if (does === 'asks') {
+      const ways = heedsEarlier || !by ? [...(heeded.length > 0 ? heeded : earlier), ...own] : own
+      // One that doesn't tell how leaves that to those behind it.
+      const later =
+        ways.length > 0 ? undefined : guards.slice(index).find((one) => one.does === 'asks' && one.by)
+      return { is: 'signed in', by: later?.by ? [later.by, ...(later.or ?? [])] : ways }
+    }
     if (does === 'answers') break
     // Code out of sight may read other credentials than those before it.
     if (does === 'unknown' && !by && !heedsEarlier) earlier = []

@@ -304,7 +304,8 @@ const does =
 const writesItself = does(
   /\bResponse\.(?:Body|Write|Redirect|SendFile|StatusCode|CopyTo|StartAsync)|\bHttpResponse\b/,
 )
-const handsOutBody = does(/\bResponse\.Body(?:Writer)?\b(?!\s*=[^=])/)
+/** A writer of JSON that it has from elsewhere ends in one, too. */
+const handsOutBody = does(/\bResponse\.Body(?:Writer)?\b(?!\s*=[^=])|\bUtf8JsonWriter\b/)
 
 /** `[ProducesResponseType(typeof(User), 200)]`; one without a type leaves that to the code. */
 function notePromises(

@@ -415,6 +415,8 @@ export function waysOf(
   all: readonly Authorized[],
 ): Pick<Guard, 'by' | 'or'> {
   const around = known.around(tracer, module)
+  // Other programs tell nothing of one whose beginning couldn't be followed.
+  if (around.length > 1 && known.near(tracer, module).length === 0) return {}
   const isMade = (one: Authorized) => typeof one.policy === 'string' && !policyOf(around, one)
   if (all.some(isMade) && choosesSchemes(tracer)) return {}
   const said = all.flatMap((one) => [...one.schemes, ...(policyOf(around, one)?.schemes ?? [])])

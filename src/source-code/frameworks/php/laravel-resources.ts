@@ -13,6 +13,7 @@ import { Noted, once } from '../../program/once'
 import { heldIfThere, maybeThere, Shape } from '../../program/shape'
 import {
   allOf,
+  eitherOf,
   isKnown,
   type Located,
   list,
@@ -57,7 +58,10 @@ const jsonResource: Derived = (type, _, tracer) => {
   for (const name of [...conditions.split(' '), ...Object.keys(workedOut)])
     self.members.set(name, outside(`any.${name}`, { self }))
   for (const name of merging.split(' ')) self.members.set(name, outside(`laravel.Shown.${name}`, { self }))
-  return schemasOf(tracer).ofValue(tracer.call({ ...method, self }, [], type.module))
+  // `if (!$this->owner) return 'gone'`: whatever it gives, a resource is no text.
+  const given = tracer.call({ ...method, self }, [], type.module)
+  const parts = allOf(given).filter(({ is }) => is !== 'text')
+  return schemasOf(tracer).ofValue(parts.length === allOf(given).length ? given : eitherOf(parts))
 }
 
 /** What resources were made of, by their classes: `new BlocklistResource($sender)` */

@@ -309,8 +309,14 @@ export const actix: Framework = {
     'actix_web.HttpResponse.build': ({ args }) =>
       outside(begun, { data: { status: statusOf(args[0]) ?? '200' } }),
     // `web::Json(order).customize().with_status(StatusCode::ACCEPTED)`
+    ...each('actix_files.NamedFile.open actix_files.NamedFile.open_async', () =>
+      replyOf({ value: { is: 'shaped', schema: binary }, mediaType: 'application/octet-stream' }),
+    ),
     ...methodsOf(['reply'], {
-      ...each('customize insert_header append_header', ({ self }: Call) => self),
+      ...each(
+        'customize insert_header append_header set_content_type set_content_disposition disable_content_disposition prefer_utf8 use_etag use_last_modified',
+        ({ self }: Call) => self,
+      ),
       with_status: ({ self, args }) => {
         const status = statusOf(args[0])
         return replyOf({ ...((self as Outside).data as Reply), ...(status && { status }) })

@@ -23,12 +23,14 @@ export function bySettings(
     apart.every((tests) =>
       tests.some(({ says, isOfRoute }) => !isOfRoute && (words.test(says) || lacksPassword(says))),
     )
+  // `config.Public()`: all that the program has is open to everybody then, and few want that.
+  const isSwitch = apart.every((tests) => tests.some(({ says }) => opensProgram.test(says)))
   const isLeft =
     fine.every(({ way }) => !way.isRouteUnread) &&
     apart.some((tests) => tests.length > 0 && !tests.some(({ isOfRoute }) => isOfRoute)) &&
     areAll(opensAll)
   if (!isLeft) return undefined
-  return areAll(opensUsually) ? { does: 'asks some', isLeftToSettings: true } : { does: 'asks' }
+  return areAll(opensUsually) && !isSwitch ? { does: 'asks some', isLeftToSettings: true } : { does: 'asks' }
 }
 
 /** `authMode == auth.Disabled`, `auth.Credentials != nil`, `repository.isPublic` */
@@ -37,6 +39,8 @@ const opensAll =
 
 /** `auth.Credentials != nil`, `repository.isPublic` */
 const opensUsually = /credential|api_?key|password|secret|token|private|public|visib/i
+
+const opensProgram = /"(?:get_?)?conf(?:ig)?"(?=.*"(?:is_?)?public")(?!.*private)/i
 
 /** `empty($user->password)`: whoever has none signs in without it. */
 const lacksPassword = (says: string) => /password/i.test(says) && !/"is":"same"|"compares"/.test(says)
