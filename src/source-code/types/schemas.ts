@@ -360,8 +360,10 @@ export class Schemas {
 
   /** A component of this name; one that says something else keeps the name, and this gets another. */
   named(name: string, schema: JsonObject): JsonObject {
-    const isFree = (one: string) =>
-      canonicalJson(this.components.get(one) ?? schema) === canonicalJson(schema)
+    const isFree = (one: string) => {
+      const known = this.components.get(one)
+      return known === undefined || known === schema || canonicalJson(known) === canonicalJson(schema)
+    }
     const key = uniqueName(name.replace(/[^\w.-]/g, '_'), (one) => !isFree(one), '')
     this.components.set(key, schema)
     return { $ref: componentPrefix + key }
