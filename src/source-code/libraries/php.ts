@@ -25,7 +25,7 @@ import {
   unknown,
   type Value,
 } from '../program/values'
-import { boolean, each, format, integer, number, string } from '../types/basics'
+import { binary, boolean, each, format, integer, number, string } from '../types/basics'
 import { phpFunctions } from './php-functions'
 import { isInstance } from './php-instances'
 import { phpReturns } from './php-returns'
@@ -176,6 +176,11 @@ export const phpLibrary: Knowledge = {
     basename: nameOfFile,
     '_GET[]': sent(({ query }) => query),
     '_POST[]': sent((contract) => contract.bodyAs(formType)),
+    '_FILES[]': ({ tracer: { contract }, args }) => {
+      const name = plainTextOf(args[0])
+      if (name) Object.assign(contract.bodyAs('multipart/form-data').get(name), { schema: binary })
+      return unknown
+    },
     '_REQUEST[]': sent((contract) => (isChanging(contract) ? contract.bodyAs(formType) : contract.query)),
     file_get_contents: ({ tracer: { contract }, args }) =>
       plainTextOf(args[0]) === 'php://input' && isChanging(contract)

@@ -360,7 +360,8 @@ class Findings {
       openSignIns(own, (one) => this.#surroundings.get(one)!, peopleSignIn)
       if (peopleSignIn) doubtUnguarded(own)
       doubtAlike(own)
-      doubtKeys(own)
+      // In scripts, each middleware was followed without such a key, and lets these pass.
+      if (language !== 'javascript') doubtKeys(own)
       doubtOptional(own.filter((one) => !this.#surroundings.get(one)!.isLeftToSettings))
     }
     this.#tell()
@@ -383,7 +384,7 @@ class Findings {
       (isBeside.test(module.path) && isBeside.test(`${programAround(this.program, module.path)}/`))
     const [first] = routes.filter(isTrial)
     const own = routes.filter((one) => !isTrial(one))
-    if (!first || own.length < routes.length / 2) return routes
+    if (!first || own.length < Math.min(routes.length / 2, 10)) return routes
     this.#leaveOut(
       routes.filter(isTrial),
       'This server only tries the program out, shows how to use it, or stands in for another one: its routes are left out.',

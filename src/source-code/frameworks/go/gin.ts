@@ -136,6 +136,17 @@ export const gin: Framework = {
       },
     }),
     'gin.WrapF': ({ args }) => args[0],
+    // `c.Writer = &listWriter{c.Writer}`, which reads what a handler writes, and writes something else
+    [`${context}.Writer=`]: ({ tracer: { contract, program }, args: [made] }) => {
+      const one = oneOf(made)
+      const type = one.is === 'object' && one.type?.type.is === 'named' ? one.type : undefined
+      const name = type?.type.is === 'named' ? type.type.name : ''
+      const own = [...(type?.module.methods ?? [])].filter(([key]) => key.startsWith(`${name}.`))
+      const source = own.map(([, { line, lastLine }]) => program.excerpt(type!.module.path, line, lastLine))
+      if (/\bjson\.(?:Unmarshal|NewDecoder)\(/.test(source.join('\n')))
+        contract.gaps.add('response-schema-unknown')
+      return unknown
+    },
     ...methodsOf([context], {
       Param: partNamed('path'),
       Query: partNamed('query'),

@@ -265,8 +265,8 @@ const laravel: Known = {
 function signInAt(tracing: Tracing, guard: string | undefined): SignIn {
   const settings = (name: string) => configured(tracing, name)
   const guards = membersOf(settings('auth.guards'))
-  // A package brings its guard with it.
-  const isKnown = guard !== undefined && (guards.size === 0 || guards.has(guard) || guard === 'sanctum')
+  // A package brings its guard with it; what can't be read is mostly the usual one.
+  const isKnown = !!guard && (guards.size === 0 || guards.has(guard) || guard === 'sanctum')
   const name = isKnown ? guard : (plainTextOf(settings('auth.defaults.guard')) ?? 'web')
   const driver = plainTextOf(membersOf(guards.get(name)).get('driver')) ?? addedGuards(tracing).get(name)
   const own = driver && ofOwnDriver(tracing, driver)

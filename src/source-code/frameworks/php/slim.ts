@@ -10,6 +10,7 @@ import {
   plainTextOf,
   shaped,
   type Typed,
+  text,
   unknown,
   type Value,
 } from '../../program/values'
@@ -349,7 +350,10 @@ export const slim: Framework = {
     // `$this->view->render($response, 'cars.html', $cars)`
     ...each('any.render any.Render', (({ args: [first] }) => {
       const one = oneOf(first)
-      if (one.is !== 'outside' || one.path !== 'slim.Response') return undefined
+      if (one.is !== 'outside' || one.path !== 'slim.Response')
+        return undefined
+        // It writes into that, which may be given back as it is.
+      ;(one.data as Made).body.value = text('')
       return response({ ...(one.data as Made), body: { value: shaped(string) }, mediaType: 'text/html' })
     }) as Native),
   },

@@ -386,8 +386,8 @@ function heldAs(
   const via = code.marks.filter(({ name }) => name === 'from_request')
   const [, derived] = /"name":"(?:[\w:]*::)?(Json|Form|Query|Path)"/.exec(JSON.stringify(via)) ?? []
   const source = reader ? textOfCode(tracer, reader) : ''
-  // `Path::<CratePath>::from_request_parts(parts, state)` reads that type itself.
-  const [, itself] = new RegExp(`\\b(Json|Form|Query|Path)::<(?:Self|${code.name})>`).exec(source) ?? []
+  // `Path::<CratePath>::from_request_parts(parts, state)`, `let data: Json<Self> = …` read that type itself.
+  const [, itself] = new RegExp(`\\b(Json|Form|Query|Path)(?:::)?<(?:Self|${code.name})>`).exec(source) ?? []
   if (derived || !isAround) return derived ?? itself
   const [, asked, extracted] = readsAs.exec(source) ?? []
   return asked ?? extracted ?? /Json|Form|Query|Path/.exec(code.name)?.[0]
