@@ -744,7 +744,14 @@ export class Schemas {
       // It is written once, and whoever asks first may have few steps left.
       return this.tracer.limited(stepsOfType, () => derive(type, all, this.tracer))
     }
-    const above = this.tracer.meanings.bases(meaning).filter(({ type }) => !code.unwritten?.includes(type))
+    // A class of C# has all that an interface wants, and says more of it.
+    const isWanted = (base: Typed) => {
+      const of = module.language === 'csharp' ? this.tracer.meanings.of(base) : undefined
+      return of?.is === 'defined' && of.code.sort === 'interface' && code.sort === 'class'
+    }
+    const above = this.tracer.meanings
+      .bases(meaning)
+      .filter((base) => !code.unwritten?.includes(base.type) && !isWanted(base))
     const inherited = above.map((base) => {
       const of = this.tracer.meanings.of(base)
       // A type that stands for its subtypes has fields of its own, too.
