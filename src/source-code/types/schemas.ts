@@ -360,8 +360,10 @@ export class Schemas {
 
   /** A component of this name; one that says something else keeps the name, and this gets another. */
   named(name: string, schema: JsonObject): JsonObject {
-    const isFree = (one: string) =>
-      canonicalJson(this.components.get(one) ?? schema) === canonicalJson(schema)
+    const isFree = (one: string) => {
+      const known = this.components.get(one)
+      return known === undefined || known === schema || canonicalJson(known) === canonicalJson(schema)
+    }
     const key = uniqueName(name.replace(/[^\w.-]/g, '_'), (one) => !isFree(one), '')
     this.components.set(key, schema)
     return { $ref: componentPrefix + key }
@@ -744,14 +746,14 @@ export class Schemas {
       // It is written once, and whoever asks first may have few steps left.
       return this.tracer.limited(stepsOfType, () => derive(type, all, this.tracer))
     }
-    // A class of C# has all that an interface wants, and says more of it.
-    const isWanted = (base: Typed) => {
-      const of = module.language === 'csharp' ? this.tracer.meanings.of(base) : undefined
-      return of?.is === 'defined' && of.code.sort === 'interface' && code.sort === 'class'
+    const bases = this.tracer.meanings.bases(meaning).filter(({ type }) => !code.unwritten?.includes(type))
+    // What an interface promises is done by the class above: `class CarDto extends Kept implements Named`
+    const isPromise = (base: Typed) => {
+      const of = /^(?:java|csharp)$/.test(module.language) ? this.tracer.meanings.of(base) : undefined
+      return of?.is === 'defined' && of.code.sort === 'interface'
     }
-    const above = this.tracer.meanings
-      .bases(meaning)
-      .filter((base) => !code.unwritten?.includes(base.type) && !isWanted(base))
+    const above =
+      bases.length > 1 ? bases.toSorted((one, other) => +isPromise(other) - +isPromise(one)) : bases
     const inherited = above.map((base) => {
       const of = this.tracer.meanings.of(base)
       // A type that stands for its subtypes has fields of its own, too.
