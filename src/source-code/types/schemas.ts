@@ -1407,8 +1407,11 @@ const isVagueField = (value: Value): boolean => {
   return isEmpty(schema) || (schema.type === 'array' && isEmpty(schema.items))
 }
 
-/** `amount = MoneyField()`, `owner = OwnerSerializer()`: data of a kind that the program or a package has made. */
-const isOwnField = (field: Field): boolean => /(?:Field|Serializer)$/.test(makerOf(field))
+/**
+ * `amount = MoneyField()`, `owner = OwnerSerializer()`, `name = field_of(Order, 'name')`: data of a kind that the program or
+ * a package has made.
+ */
+const isOwnField = (field: Field): boolean => /(?:Field|Serializer)$|(?:^|_)field(?:_|$)/.test(makerOf(field))
 const isSerializer = (field: Field): boolean => makerOf(field).endsWith('Serializer')
 const makerOf = ({ value }: Field): string =>
   value?.is === 'call' && (value.to.is === 'name' || value.to.is === 'member') ? value.to.name : ''
