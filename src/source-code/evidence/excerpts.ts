@@ -31,6 +31,8 @@ export class Excerpts {
   /** Many operations use the same types and functions. */
   readonly #cut = new Map<TypeCode | FunctionCode, Part>()
 
+  readonly #around = new Map<TypeCode, Part>()
+
   constructor(private readonly program: Program) {}
 
   /** A type as it is written, or a long one's outline. */
@@ -42,6 +44,11 @@ export class Excerpts {
       if (whole.text.length > longestWhole) return this.outline(type, isActing.test(code.name))
       return { ...whole, is: 'type', name: code.name }
     })
+  }
+
+  /** The class of a handler, without its methods. */
+  around(type: Located<'type'>): Part {
+    return onceIn(this.#around, type.code, () => this.outline(type, true))
   }
 
   /** A type without its methods, but with the names of those that read something of it; not so `around` a handler. */

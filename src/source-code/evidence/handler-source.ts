@@ -273,7 +273,7 @@ class HandlerSources {
       const whole = isWhole(type) ? this.#excerpts.whole(type) : undefined
       return whole && whole.text.length <= longestHolder
         ? { ...whole, is: 'type' as const, isAround: true as const }
-        : this.#excerpts.outline(type, true)
+        : this.#excerpts.around(type)
     })
   }
 
