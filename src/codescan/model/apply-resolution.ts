@@ -75,12 +75,10 @@ export function applyResolution(
     const answers = changed.responses.filter(({ statusCode }) => !/^[45]/.test(statusCode))
     // `{ 200: null, 403: … }`: somebody has found out that it never succeeds.
     const isRefused = replies.some(([status, schema]) => schema === null && /^2/.test(status))
-    if (answers.length > 0 || isRefused) closed.add('response-unknown')
+    const isTold = answers.length > 0 || isRefused
+    if (isTold) closed.add('response-unknown')
     const content = answers.flatMap((response) => response.content ?? [])
-    if (
-      answers.length > 0 &&
-      content.every(({ schema, itemSchema }) => schemas.saysAll(schema ?? itemSchema))
-    )
+    if (isTold && content.every(({ schema, itemSchema }) => schemas.saysAll(schema ?? itemSchema)))
       closed.add('response-schema-unknown')
   }
   if (isSchema(sseEvents)) {

@@ -1025,6 +1025,12 @@ test.each<[string, Partial<ScanOperation>, Partial<GapResolution>, object]>([
     },
   ],
   [
+    'that each call is refused',
+    { gaps: ['response-unknown'], responses: [{ statusCode: '403', description: 'No' }] },
+    { responseSchemas: { 200: null } },
+    { gaps: [], responses: [{ statusCode: '403', description: 'No' }] },
+  ],
+  [
     'that there are no other fields',
     { requestBody: { content: media({ properties: { name: text, old: text }, required: ['name', 'old'] }) } },
     { bodySchema: { type: 'object', properties: { name: text }, additionalProperties: false } },

@@ -344,10 +344,10 @@ test('a model that lacks some code names it, and answers once it has that', asyn
     writeFileSync(join(root, path), text)
   }
   const { post, questions } = modelSaying(
-    { paths: '' },
+    { paths: 'No prefix' },
     { needs: ['Role.update', 'PetUpdate', 'datasource', 'nowhere'] },
     { bodySchema: { type: 'object' } },
-    { outcome: 'no-change', proof: { body: 'src/roles.py:4', signIn: null } },
+    { outcome: 'no-change', proof: { body: 'src/roles.py:4', signIn: null }, correction: '/api is one' },
     { outcome: 'no-change' },
     { paths: '' },
     ...[{ outcome: 'no-change' }, { outcome: 'no-change' }],
@@ -378,6 +378,7 @@ datasource:
   // What holds for all operations is known by now, and until the code is read anew.
   const propose = () => ask('code-scan:propose-gap', { review: gapReviews![1]!, ai })
   await propose()
+  expect(questions().at(-1).program).toEqual({ paths: 'No prefix', corrections: '/api is one\n' })
   await ask('code-scan:run', { root })
   await Promise.all([propose(), propose()])
   expect(questions().map(({ operation, files }) => operation ?? (files && 'all'))).toEqual([

@@ -199,8 +199,10 @@ export class NamedCode {
     const beside = [...module.methods].flatMap(([name, one]) =>
       name.startsWith(`${code.name}.`) ? [one] : [],
     )
+    // What a serializer of Python stores may be more than its fields.
+    const isStoring = module.language === 'python' && /serializer$/i.test(code.name)
     return [...code.methods, ...beside]
-      .filter(({ name }) => isWriting.test(name))
+      .filter(({ name }) => isWriting.test(name) || (isStoring && /^(?:create|update)$/.test(name)))
       .map((method) => this.excerpts.callable(module, method))
   }
 

@@ -28,7 +28,10 @@ export function withMarks(
     const from = number
     while (number < last && !isShown(number + 1)) number++
     const gap = Array.from({ length: number - from + 1 }, (_, at) => from + at)
-    if (!gap.every(isAside)) text.push(`${/^\s*/.exec(lines[from - first]!)![0]}${leftOut(from, number)}`)
+    const [indent] = /^\s*/.exec(
+      lines.slice(from - first, number - first + 1).find((line) => line.trim()) ?? '',
+    )!
+    if (!gap.every(isAside)) text.push(indent + leftOut(from, number))
     else if (number < last && text.length > 0) {
       number++
       text.push(`${number}: ${lines[number - first]!}`)
