@@ -719,7 +719,7 @@ const extensionsIn = ({ scope }: Module, self: Located<'type'>, name: string): L
     .map((code) => ({ is: 'function', code, scope, self }))
 
 /** Which type an import means there, no line of the program changes. */
-export const importsTypes = new Set<LanguageId>(['go', 'java', 'php'])
+export const importsTypes = new Set<LanguageId>(['go', 'java', 'php', 'csharp'])
 
 /** `Endpoint\`2` is the one of that name with two types in its brackets. */
 const typeIn = ({ types, generic }: Module, name: string) => generic.get(name) ?? types.get(name)

@@ -360,8 +360,10 @@ export class Schemas {
 
   /** A component of this name; one that says something else keeps the name, and this gets another. */
   named(name: string, schema: JsonObject): JsonObject {
-    const isFree = (one: string) =>
-      canonicalJson(this.components.get(one) ?? schema) === canonicalJson(schema)
+    const isFree = (one: string) => {
+      const known = this.components.get(one)
+      return known === undefined || known === schema || canonicalJson(known) === canonicalJson(schema)
+    }
     const key = uniqueName(name.replace(/[^\w.-]/g, '_'), (one) => !isFree(one), '')
     this.components.set(key, schema)
     return { $ref: componentPrefix + key }
@@ -747,7 +749,7 @@ export class Schemas {
     const bases = this.tracer.meanings.bases(meaning).filter(({ type }) => !code.unwritten?.includes(type))
     // What an interface promises is done by the class above: `class CarDto extends Kept implements Named`
     const isPromise = (base: Typed) => {
-      const of = module.language === 'java' ? this.tracer.meanings.of(base) : undefined
+      const of = /^(?:java|csharp)$/.test(module.language) ? this.tracer.meanings.of(base) : undefined
       return of?.is === 'defined' && of.code.sort === 'interface'
     }
     const above =
@@ -1405,8 +1407,11 @@ const isVagueField = (value: Value): boolean => {
   return isEmpty(schema) || (schema.type === 'array' && isEmpty(schema.items))
 }
 
-/** `amount = MoneyField()`, `owner = OwnerSerializer()`: data of a kind that the program or a package has made. */
-const isOwnField = (field: Field): boolean => /(?:Field|Serializer)$/.test(makerOf(field))
+/**
+ * `amount = MoneyField()`, `owner = OwnerSerializer()`, `name = field_of(Order, 'name')`: data of a kind that the program or
+ * a package has made.
+ */
+const isOwnField = (field: Field): boolean => /(?:Field|Serializer)$|(?:^|_)field(?:_|$)/.test(makerOf(field))
 const isSerializer = (field: Field): boolean => makerOf(field).endsWith('Serializer')
 const makerOf = ({ value }: Field): string =>
   value?.is === 'call' && (value.to.is === 'name' || value.to.is === 'member') ? value.to.name : ''
