@@ -749,7 +749,7 @@ export class Schemas {
     const bases = this.tracer.meanings.bases(meaning).filter(({ type }) => !code.unwritten?.includes(type))
     // What an interface promises is done by the class above: `class CarDto extends Kept implements Named`
     const isPromise = (base: Typed) => {
-      const of = module.language === 'java' ? this.tracer.meanings.of(base) : undefined
+      const of = /^(?:java|csharp)$/.test(module.language) ? this.tracer.meanings.of(base) : undefined
       return of?.is === 'defined' && of.code.sort === 'interface'
     }
     const above =
