@@ -32,7 +32,7 @@ import { checkedLater } from './checked'
 import { negroni } from './negroni'
 import { isWriter, nextHandler, passOn, statusKept } from './own-chains'
 import { packagedHandlers } from './packaged'
-import { packagedGuards } from './packaged-guards'
+import { packagedGuards, packagedMembers } from './packaged-guards'
 import { itself, readdressed, request, routerIn, serve, serveWith, stripped, writer } from './served'
 
 // What the frameworks of Go have in common: handlers get a writer and a request, or one context that has both.
@@ -598,6 +598,7 @@ export const httpKnowledge: Knowledge = {
   members: {
     // `limited(list.ServeHTTP)`
     'function.ServeHTTP': (self: Value) => (self.is === 'function' && !self.code.returns ? self : undefined),
+    ...packagedMembers,
     ...methodNames,
     ...headerNames,
     ...mediaTypes,
