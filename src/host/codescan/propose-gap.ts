@@ -2,6 +2,7 @@ import { isRecord, type JsonObject } from '../../base/record'
 import { applyResolution } from '../../codescan/model/apply-resolution'
 import { withOpen } from '../../codescan/model/gaps'
 import type { GapResolution, GapReview, ScanOperation } from '../../codescan/model/records'
+import { formatOperationRef } from '../../openapi/operation-ref'
 import { publicPart } from '../../openapi/secrets/document'
 import { publicSource } from '../../openapi/secrets/public-source'
 import { ContractView, canBeAsked } from './contract-view'
@@ -10,7 +11,7 @@ import { aboutOperation, lastLook } from './instructions'
 import { type Proposal, readResolution } from './read-resolution'
 
 /** An answer that was corrected is looked at again, but not for ever. */
-const mostLooks = 2
+const mostLooks = 3
 
 /**
  * Asks a model for what the code of one operation says beyond what was found by following it, and lets it read the
@@ -23,7 +24,7 @@ export async function proposeGap(
   asking: Asking,
   program: () => Promise<JsonObject | undefined> = async () => undefined,
 ): Promise<Proposal> {
-  const { handlerSource, gaps, schemas = {}, securitySchemes = {}, audit = false } = request
+  const { handlerSource, gaps, schemas = {}, securitySchemes = {}, servers, audit = false } = request
   if (gaps.length > 0 && !canBeAsked(gaps) && !audit) return nothingToAsk
   const model = new Conversation(aboutOperation, asking)
   const contract = (isRecord(request.contract) ? request.contract : {}) as ScanOperation
@@ -32,10 +33,11 @@ export async function proposeGap(
     const known = await program()
     asking.onStep?.('handler')
     const answer = await model.ask({
-      operation: `${method.toUpperCase()} ${path}`,
+      operation: formatOperationRef(method, path),
       ...(audit && { audit }),
       ...view.of(contract, gaps),
       securitySchemes: publicPart(securitySchemes),
+      ...(servers !== undefined && { servers: publicPart(servers) }),
       ...(known && { program: known }),
       handlerSource: publicSource(handlerSource),
     })
@@ -47,7 +49,10 @@ export async function proposeGap(
       if (!changes(proposal.resolution) && !isUnread) break
       asking.onStep?.('check')
       const { asked: _, ...now } = view.of(applied, applied.gaps ?? [])
-      const added = applied.securitySchemes && { securitySchemes: applied.securitySchemes }
+      const added = {
+        ...(applied.address !== undefined && { operation: formatOperationRef(method, applied.address) }),
+        ...(applied.securitySchemes && { securitySchemes: applied.securitySchemes }),
+      }
       const next = readResolution(await model.ask({ ...now, ...added, note: lastLook }))
       // Who finds nothing wrong may say so in any words.
       if (!next.success) break

@@ -406,15 +406,18 @@ test('a model is asked for what it may say, and understood whatever it writes ar
     return ask('code-scan:propose-gap', { review: { id: '1', method: 'get', path: '/', gaps, request }, ai })
   }
   const insufficient = { success: true, resolution: { outcome: 'insufficient' } }
-  expect(await propose('path-dynamic'), 'where it stands').toMatchObject(insufficient)
+  expect(await propose('odd'), 'what nobody could say').toMatchObject(insufficient)
   expect(post).not.toHaveBeenCalled()
   expect(await propose('path-dynamic', 'body-unknown')).toMatchObject(insufficient)
   expect(post).toHaveBeenCalledOnce()
   const [, { body }] = post.mock.calls[0]!
   expect(body, 'what a document keeps secret').not.toContain('ghp_')
   expect(JSON.parse(JSON.parse(body).messages[1].content)).toMatchObject({
-    asked: ['bodySchema'],
-    open: ['requestBody: whether there is one, and what is in it'],
+    asked: ['address', 'bodySchema'],
+    open: [
+      'operation: at which address the program answers it',
+      'requestBody: whether there is one, and what is in it',
+    ],
     contract: { responses: { 404: { description: 'None' } } },
   })
 })

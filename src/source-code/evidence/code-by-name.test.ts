@@ -130,7 +130,7 @@ test('where else something of that name stands is said, and what is not there', 
 })
 
 test('files, some of their lines, folders and words are shown as somebody with an editor would see them', async () => {
-  const lines = Array.from({ length: 900 }, (_, at) => `  const value${at + 1} = read(${at + 1})`)
+  const lines = Array.from({ length: 1200 }, (_, at) => `  const value${at + 1} = read(${at + 1})`)
   const root = project({
     'src/app.ts': `export function all() {\n${lines.join('\n')}\n  return values\n}`,
     'src/auth/guard.ts': 'export const roles = 1',

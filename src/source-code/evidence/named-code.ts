@@ -16,7 +16,7 @@ const mostBases = 6
 const longestAround = 4000
 
 const isWriting =
-  /^(?:to_?(?:array|json|dict|representation|response)|as_dict|json_?serialize|(?:un)?marshal_?\w*|rules|casts|transform|build_?form|validate)$/i
+  /^(?:to_?(?:array|json|dict|representation|response)|as_dict|json_?serialize|(?:un)?marshal_?\w*|rules|casts|transform|build_?form|validate|to_?internal_?value|has_?(?:object_?)?permission)$/i
 
 const isFiltering =
   /^(?:on_?(?:authori[sz]|action_?execut|resource_?execut)|pre_?handle|can_?activate|do_?filter|process_?(?:request|view)|authenticate$|__call__$|invoke(?:_?async)?$|use$)/i

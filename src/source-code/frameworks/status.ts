@@ -50,8 +50,8 @@ export const errorNames: readonly string[] = Object.entries(STATUS_CODES).flatMa
 export function statusOf(value: Value | undefined): string | undefined {
   const one = oneOf(value)
   if (one.is === 'outside') {
-    // `HttpStatus.BAD_REQUEST.value()` is a number of it.
-    const path = one.path.replace(/\.(?:value|code|getCode|getStatusCode|as_u16)\(\)$/, '')
+    // `HttpStatus.BAD_REQUEST.value()` is a number of it, and so is `HTTPStatus.NOT_FOUND.value`.
+    const path = one.path.replace(/\.(?:value(?:\(\))?|(?:code|getCode|getStatusCode|as_u16)\(\))$/, '')
     return statusNamed(path.slice(path.lastIndexOf('.') + 1))
   }
   const said = textOf(one)

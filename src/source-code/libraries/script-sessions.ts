@@ -68,7 +68,7 @@ const asked =
 export const findsPerson: ReadonlySet<string> = new Set(asked)
 
 const passports = ['passport', '@fastify/passport', 'koa-passport']
-  .flatMap((name) => [`${name}.authenticate`, `${name}.default.authenticate`])
+  .flatMap((name) => ['', '.default', '.Authenticator()'].map((made) => `${name}${made}.authenticate`))
   .join(' ')
 
 /** The session of an anonymous request is empty. */

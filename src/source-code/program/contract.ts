@@ -281,6 +281,8 @@ export class Contract {
   /** Set before the reply that it belongs to. */
   status: string | undefined
   mediaType: string | undefined
+  /** What was last made into JSON, in some place of a package's own. */
+  encoded: Value | undefined
   /** What was written of an answer that has not ended. */
   written: Value | undefined
   readonly security = new Map<string, { scheme: JsonObject; scopes: string[] }>()

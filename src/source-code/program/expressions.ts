@@ -69,6 +69,10 @@ const above: Partial<Record<LanguageId, string>> = {
   php: 'parent',
 }
 
+/** `[*usual, BasicAuthentication] if DEBUG else usual`: no installation runs like that. */
+const isOfDebugging = (when: Expression | undefined): boolean =>
+  (when?.is === 'name' || when?.is === 'member') && when.name === 'DEBUG'
+
 /** `schema.parse(data) as z.infer<Schema>` says what it is already, whatever schema that was. */
 const isInferred = (type: Type) =>
   type.is === 'named' && /\.(?:infer|output)$/.test(type.name) && type.of?.[0]?.is === 'named'
@@ -561,7 +565,7 @@ export class Expressions {
       sent.input.resembles(list([]))
       return sent
     }
-    const holds = one.when && this.tracer.holds(one.when, scope)
+    const holds = isOfDebugging(one.when) ? false : one.when && this.tracer.holds(one.when, scope)
     if (holds !== undefined) return this.evaluate(one.of[holds ? 0 : 1]!, scope)
     const asked = one.when && this.evaluate(one.when, scope)
     const likely = allOf(asked)
@@ -600,7 +604,13 @@ export class Expressions {
     const kept = start && one.holds === 'any' ? notNull(start) : start
     this.doubts += restDoubt
     const otherwise = one.when ? where(scope, one.when, isOther) : where(scope, first, one.holds === 'all')
-    const all = [...(kept ? [kept] : []), ...others.map((part) => this.evaluate(part, otherwise))]
+    const all = [
+      ...(kept ? [kept] : []),
+      ...others.flatMap((part) => {
+        const value = this.evaluate(part, otherwise)
+        return one.holds === 'all' ? (falseIn(value, scope) ?? []) : value
+      }),
+    ]
     this.doubts -= restDoubt
     const parts = one.when && !isOther ? thereAt(one.when, one.of, all, scope) : all
     // `settings.isCloud ? route.notice : undefined`, where the route has none
@@ -1029,6 +1039,16 @@ const isObject = (value: Value | undefined) =>
   value?.is === 'object' ||
   value?.is === 'list' ||
   (value?.is === 'shaped' && /^(?:object|array)$/.test(String(value.schema.type)))
+
+/** `rows && rows[0]`: objects of a script are true, so that only the null in place of one is left of it. */
+function falseIn(value: Value, { module }: Scope): Value | undefined {
+  if (module.language !== 'javascript') return value
+  const left = allOf(value).flatMap((one) => {
+    if (!isObject(notNull(one))) return [one]
+    return isObject(one) ? [] : [constant(null)]
+  })
+  return left.length > 0 ? eitherOf(left) : undefined
+}
 
 const isEmptyHolder = (value: Value) => /^(?:object|list)$/.test(value.is) && sizeOf(value) === 0
 

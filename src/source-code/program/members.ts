@@ -3,6 +3,7 @@ import { type Expression, type Field, type FunctionCode, named, type Statement, 
 import { withAlso } from './given-arguments'
 import { addsRoutes } from './instances'
 import type { Meaning } from './meanings'
+import { methodsNamed } from './methods'
 import { onceIn } from './names'
 import type { Native, Property, Tracing } from './natives'
 import { components, maybeLacking } from './shape'
@@ -725,8 +726,8 @@ export class Members {
     inherited = true,
   ): Located<'function'> | undefined {
     const { code, module, bound } = meaning
-    const is = (one: FunctionCode) => (typeof name === 'string' ? one.name === name : name.test(one.name))
-    const own = code.methods.find(is)
+    const own =
+      typeof name === 'string' ? methodsNamed(code, name)[0] : code.methods.find((one) => name.test(one.name))
     if (own) return { is: 'function', code: own, scope: module.scope, bound }
     if (typeof name === 'string' && (module.language === 'go' || module.language === 'rust')) {
       const outer = this.tracer.names.methodOf(module, `${code.name}.${name}`)

@@ -27,7 +27,7 @@ export class Names {
   #tried = new Search()
   readonly #values = new WeakMap<Expression, Value>()
   readonly #lists = new Map<Module, ReadonlySet<string> | undefined>()
-  readonly #passed = new WeakMap<Module, readonly string[]>()
+  readonly #passed = new WeakMap<Module, readonly { from: string; other: Module | undefined }[]>()
   readonly #files = new WeakMap<Module, Map<string, Module | undefined>>()
   readonly #crates = new Map<string, Module | undefined>()
   readonly #imports = new WeakMap<SourceCode, ReadonlyMap<string, readonly Import[]>>()
@@ -164,10 +164,9 @@ export class Names {
   /** A folder without a file of its own is a package, too: `import shop.prices` reaches what lies in it. */
   reached(module: Module, path: string): Value | undefined {
     if (module.language !== 'python') return undefined
-    const [root] = path.split('.')
-    const isNamed = module.code.imports.some(
-      ({ local, imported, from }) => local === root && imported === '*' && from === root,
-    )
+    const root = path.slice(0, path.indexOf('.') >>> 0)
+    const named = this.#importsOf(module).get(root)
+    const isNamed = named?.some(({ imported, from }) => imported === '*' && from === root)
     const other = isNamed ? this.moduleAt(path, module) : undefined
     return other && { is: 'module', modules: [other] }
   }
@@ -336,13 +335,17 @@ export class Names {
 
   /** The files of which all exports are re-exported, perhaps with this name: `export * from './users'`. */
   #passedOn(module: Module, name: string): readonly string[] {
-    const all = this.#passed.get(module) ?? passedOnAsWhole(module)
+    const isScript = module.language === 'javascript'
+    const all =
+      this.#passed.get(module) ??
+      passedOnAsWhole(module).map((from) => ({
+        from,
+        other: isScript ? this.moduleAt(from, module) : undefined,
+      }))
     this.#passed.set(module, all)
-    if (module.language !== 'javascript') return all
-    return all.filter((from) => {
-      const other = this.moduleAt(from, module)
-      return other && this.#listed(other)?.has(name) !== false
-    })
+    return all.flatMap(({ from, other }) =>
+      !isScript || (other && this.#listed(other)?.has(name) !== false) ? [from] : [],
+    )
   }
 
   /** `import * as routes from './routes'` has a member for each of these. */
@@ -719,7 +722,7 @@ const extensionsIn = ({ scope }: Module, self: Located<'type'>, name: string): L
     .map((code) => ({ is: 'function', code, scope, self }))
 
 /** Which type an import means there, no line of the program changes. */
-export const importsTypes = new Set<LanguageId>(['go', 'java', 'php'])
+export const importsTypes = new Set<LanguageId>(['go', 'java', 'php', 'csharp'])
 
 /** `Endpoint\`2` is the one of that name with two types in its brackets. */
 const typeIn = ({ types, generic }: Module, name: string) => generic.get(name) ?? types.get(name)

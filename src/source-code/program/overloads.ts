@@ -1,6 +1,8 @@
 import type { FunctionCode, TypeCode } from '../code'
 import { basicSchema, heldBy } from './holding'
 import type { Meaning } from './meanings'
+import { methodsNamed } from './methods'
+import { onceIn } from './names'
 import type { Tracing } from './natives'
 import { isVague } from './vague'
 import { type Located, type Module, oneOf, type Typed, type Value } from './values'
@@ -19,15 +21,22 @@ const mostAbove = 12
 function* overloads(tracer: Tracing, of: Meaning | undefined, name: string, depth = 0): Generator<Overload> {
   if (of?.is !== 'defined' || depth > mostAbove) return
   const { code, module, bound } = of
-  for (const one of code.methods) if (one.name === name) yield { code: one, module, bound }
+  for (const one of methodsNamed(code, name)) yield { code: one, module, bound }
   // Constructors are not inherited.
   if (name === 'constructor') return
   for (const base of tracer.meanings.bases(of))
     yield* overloads(tracer, tracer.meanings.of(base), name, depth + 1)
 }
 
-/** Whether a method has no overloads, as most: then there is nothing to choose. */
-const alone = new WeakMap<TypeCode, Map<string, boolean>>()
+/** By what somebody was asked to do it: a type, or one whose parameters stand for others. */
+const known = new WeakMap<TypeCode | Meaning, Map<string, readonly Overload[]>>()
+
+function overloadsOf(tracer: Tracing, owner: Meaning & { is: 'defined' }, name: string): readonly Overload[] {
+  const key = owner.bound.size > 0 ? owner : owner.code
+  const own = known.get(key) ?? new Map<string, readonly Overload[]>()
+  known.set(key, own)
+  return onceIn(own, name, () => [...overloads(tracer, owner, name)])
+}
 
 const isA = (tracer: Tracing, of: Meaning, wanted: Meaning & { is: 'defined' }, depth = 0): boolean =>
   of.is === 'defined' &&
@@ -161,11 +170,7 @@ export function overloadFor(
       ? { is: 'defined', code: self.code, module: self.module, bound: new Map() }
       : typed && tracer.meanings.of(typed)
   if (owner?.is !== 'defined') return to
-  const known = alone.get(owner.code) ?? new Map<string, boolean>()
-  alone.set(owner.code, known)
-  if (known.get(code.name)) return to
-  const all = [...overloads(tracer, owner, code.name)]
-  known.set(code.name, all.length < 2)
+  const all = overloadsOf(tracer, owner, code.name)
   if (all.length < 2 || !all.some((one) => one.code === code)) return to
   let best: { found: Overload; points: number; alike: Overload[] } | undefined
   // Of overloads that fit equally well, the one that was passed is kept.

@@ -108,7 +108,7 @@ export class Tracer implements Following {
     this.names = new Names(
       program,
       (module) => this.run(module),
-      (expression, module) => this.evaluate(expression, module.scope),
+      (expression, module) => this.#meant(expression, module),
       (path) => familiar.has(path),
     )
     this.meanings = new Meanings(this.names)
@@ -119,6 +119,12 @@ export class Tracer implements Following {
     this.#statements = new Statements(this, this.#members)
     this.#expressions = new Expressions(this, this.#members)
     this.#calls = new Calls(this, this.#members, natives)
+  }
+
+  /** In C#, any name may be sought in a dozen namespaces: that takes nothing from who asks. */
+  #meant(expression: Expression, module: Module): Value {
+    const evaluate = () => this.evaluate(expression, module.scope)
+    return module.language === 'csharp' ? this.limited(mostAside, evaluate, this.#matters) : evaluate()
   }
 
   derived(base: string): Derived | undefined {

@@ -118,9 +118,12 @@ function noteWithout(tracer: Tracing, contract: Contract, handler: Chain, fields
   // In Go, each call may fail for reasons of its own, and what was left untried may end well.
   const fails = (ways: Outcomes) =>
     failsAlways(ways) && !(ways.isCut && handler.language.hasZeros && !failAtOnce(ways))
-  if (!fails(follow(() => true))) return
+  const none = follow(() => true)
+  if (!none.every(isFailed)) return
   const whole = follow(() => false)
-  const isAnswered = whole.some((one) => !isFailed(one))
+  const succeeds = whole.filter((one) => !isFailed(one))
+  const isAnswered = succeeds.length > 0
+  if (!fails(none) && !failsBeside(none, succeeds)) return
   if (!isAnswered && !whole.isCut) return
   for (const suspect of [...read].slice(0, mostSuspects)) {
     const ways = follow((key) => key === suspect)
@@ -128,7 +131,7 @@ function noteWithout(tracer: Tracing, contract: Contract, handler: Chain, fields
     const isItsFault = isAnswered || ways.every(({ how, way }) => how === 'refused' && way.isForWho)
     // `if !settings.HasRoles { user.Role = Admin }`: what comes then may fail for other reasons.
     const isFilled = ways.some(({ way }) => way.filled.has(suspect.slice(suspect.indexOf(' ') + 1)))
-    if (fails(ways) && isItsFault && !isFilled) open.get(suspect)!()
+    if ((fails(ways) || failsBeside(ways, succeeds)) && isItsFault && !isFilled) open.get(suspect)!()
   }
 }
 
@@ -140,6 +143,15 @@ function failsAlways(ways: Outcomes): boolean {
   const ofMissing = ways.filter(({ way }) => way.missedAfter !== undefined).length
   return ways.every(isFailed) && ofMissing >= (ways.isCut ? enough : 1)
 }
+
+/** Where all fail that were tried, one of them does so for what is missing, on the very way on which whole requests succeed. */
+const failsBeside = (ways: Outcomes, succeeds: readonly Outcome[]): boolean =>
+  ways.every(isFailed) &&
+  ways.some(
+    ({ way: { missedAfter, taken } }) =>
+      missedAfter !== undefined &&
+      succeeds.some(({ way }) => taken.every((decision, at) => way.taken[at] === decision)),
+  )
 
 /** `if order.Name == "" { fail(w, 400); return }`: nothing else was decided after what is missing. */
 const failAtOnce = (ways: Outcomes): boolean =>

@@ -360,7 +360,8 @@ class Findings {
       openSignIns(own, (one) => this.#surroundings.get(one)!, peopleSignIn)
       if (peopleSignIn) doubtUnguarded(own)
       doubtAlike(own)
-      doubtKeys(own)
+      // In scripts, each middleware was followed without such a key, and lets these pass.
+      if (language !== 'javascript') doubtKeys(own)
       doubtOptional(own.filter((one) => !this.#surroundings.get(one)!.isLeftToSettings))
     }
     this.#tell()

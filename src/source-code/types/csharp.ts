@@ -1,4 +1,4 @@
-import type { JsonObject } from '../../base/record'
+import { type JsonObject, recordOf } from '../../base/record'
 import { type Field, type Mark, named, type TypeCode } from '../code'
 import {
   anyObject,
@@ -170,6 +170,11 @@ const accounts: Record<string, JsonObject> = {
   }),
 }
 
+const keyedBy = (account: JsonObject, id: JsonObject): JsonObject => ({
+  ...account,
+  properties: { ...recordOf(account.properties), id },
+})
+
 const isPart = /^(?:JsonProperty|DataMember)$/
 
 /**
@@ -253,6 +258,10 @@ export const csharpTypes: TypeRules = {
     ...each('SelectList MultiSelectList', { type: 'array', items: choice }),
     ...each('object JsonElement JsonDocument JsonNode', someObject),
   },
+  // `class Buyer : IdentityUser<long>`
+  wraps: Object.fromEntries(
+    ['IdentityUser', 'IdentityRole'].map((name) => [name, (id: JsonObject) => keyedBy(accounts[name]!, id)]),
+  ),
   choices: {
     DayOfWeek: 'Sunday Monday Tuesday Wednesday Thursday Friday Saturday'.split(' '),
     // Of NodaTime
@@ -286,7 +295,12 @@ export const csharpTypes: TypeRules = {
       omits: omitted,
       choices: converted(field),
       by: asTexts(field) ? { type: named('Number'), as: () => string, known: string } : converterOf(field),
-      schema: { ...described(field.doc), ...limits(field, known) },
+      schema: {
+        ...described(field.doc),
+        ...limits(field, known),
+        // `public string Name => First + Last;`
+        ...(field.computed && { readOnly: true }),
+      },
     }
   },
   written: fieldsWritten,

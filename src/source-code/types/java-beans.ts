@@ -264,7 +264,7 @@ function fieldsOfBean(owner: TypeCode, habits: Habits): readonly Field[] {
 /** Without a setter, requests fill the field: `JsonNode data` beside `String getData()` */
 export function takenAs({ name, type }: Field, { fields, methods }: TypeCode): Type | undefined {
   if (methods.some((one) => sameName(one.name, `set${name}`))) return undefined
-  const held = fields.find((one) => sameName(one.name, name))?.type
+  const held = fields.find((one) => !one.fixed && sameName(one.name, name))?.type
   return JSON.stringify(held) === JSON.stringify(type) ? undefined : held
 }
 

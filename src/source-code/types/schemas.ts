@@ -360,8 +360,10 @@ export class Schemas {
 
   /** A component of this name; one that says something else keeps the name, and this gets another. */
   named(name: string, schema: JsonObject): JsonObject {
-    const isFree = (one: string) =>
-      canonicalJson(this.components.get(one) ?? schema) === canonicalJson(schema)
+    const isFree = (one: string) => {
+      const known = this.components.get(one)
+      return known === undefined || known === schema || canonicalJson(known) === canonicalJson(schema)
+    }
     const key = uniqueName(name.replace(/[^\w.-]/g, '_'), (one) => !isFree(one), '')
     this.components.set(key, schema)
     return { $ref: componentPrefix + key }
@@ -744,7 +746,14 @@ export class Schemas {
       // It is written once, and whoever asks first may have few steps left.
       return this.tracer.limited(stepsOfType, () => derive(type, all, this.tracer))
     }
-    const above = this.tracer.meanings.bases(meaning).filter(({ type }) => !code.unwritten?.includes(type))
+    const bases = this.tracer.meanings.bases(meaning).filter(({ type }) => !code.unwritten?.includes(type))
+    // What an interface promises is done by the class above: `class CarDto extends Kept implements Named`
+    const isPromise = (base: Typed) => {
+      const of = /^(?:java|csharp)$/.test(module.language) ? this.tracer.meanings.of(base) : undefined
+      return of?.is === 'defined' && of.code.sort === 'interface'
+    }
+    const above =
+      bases.length > 1 ? bases.toSorted((one, other) => +isPromise(other) - +isPromise(one)) : bases
     const inherited = above.map((base) => {
       const of = this.tracer.meanings.of(base)
       // A type that stands for its subtypes has fields of its own, too.
@@ -1332,7 +1341,7 @@ export class Schemas {
       /^(?:properties|\$ref|items|anyOf|oneOf|allOf|enum)$/m.test(Object.keys(input.schema).join('\n'))
     ) {
       const { properties } = input.schema
-      if (!input.takesMore || input.isWhole || !isRecord(properties)) return { ...input.schema }
+      if (!input.takesMore || input.isWhole || !isRecord(properties)) return withNeeded(input)
       const more = [...input.members].filter(([name]) => !Object.hasOwn(properties, name))
       const read = more.map(([name, one]): [string, JsonObject] => [name, this.ofInput(one, depth + 1)])
       return {
@@ -1398,8 +1407,11 @@ const isVagueField = (value: Value): boolean => {
   return isEmpty(schema) || (schema.type === 'array' && isEmpty(schema.items))
 }
 
-/** `amount = MoneyField()`, `owner = OwnerSerializer()`: data of a kind that the program or a package has made. */
-const isOwnField = (field: Field): boolean => /(?:Field|Serializer)$/.test(makerOf(field))
+/**
+ * `amount = MoneyField()`, `owner = OwnerSerializer()`, `name = field_of(Order, 'name')`: data of a kind that the program or
+ * a package has made.
+ */
+const isOwnField = (field: Field): boolean => /(?:Field|Serializer)$|(?:^|_)field(?:_|$)/.test(makerOf(field))
 const isSerializer = (field: Field): boolean => makerOf(field).endsWith('Serializer')
 const makerOf = ({ value }: Field): string =>
   value?.is === 'call' && (value.to.is === 'name' || value.to.is === 'member') ? value.to.name : ''
@@ -1449,6 +1461,15 @@ function limited(schema: JsonObject, more: JsonObject | undefined): JsonObject {
 export function orNull(schema: JsonObject): JsonObject {
   const taken = sentFor(schema)
   return taken === schema ? nullable(schema) : withSent(nullable(schema), orNull(taken))
+}
+
+/** `if (!request.body.secret) return reply.code(400).send()`, whatever the schema of the body says */
+function withNeeded({ schema = {}, members }: Input): JsonObject {
+  const fields = recordOf(schema.properties)
+  const needed = [...members].flatMap(([name, one]) => (one.required && name in fields ? [name] : []))
+  return needed.length > 0
+    ? { ...schema, required: [...new Set([...listOf(schema.required), ...needed])] }
+    : { ...schema }
 }
 
 const isNull = (one: unknown): boolean => recordOf(one).type === 'null'

@@ -1,6 +1,6 @@
 import type { Mark } from '../../code'
 import { Contract, type Guard, type SignIn } from '../../program/contract'
-import { isInReach, projectAround } from '../../program/links/csharp'
+import { isInReach } from '../../program/links/csharp'
 import { type Call, type Knowledge, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { once } from '../../program/once'
 import {
@@ -23,7 +23,6 @@ import {
   signInWithQuery,
   strongest,
 } from '../../sign-in/sign-ins'
-import { isTestFile } from '../../test-files'
 import { each } from '../../types/basics'
 import { Marks, methodOf } from '../marks'
 import { waysOfScheme } from './anonymous'
@@ -199,25 +198,29 @@ const helpersIn = (tracer: Tracing, module: Module, source: string): string =>
 const addsOwn: Look = ({ tracer, types, args }) => {
   const type = types.at(-1)
   if (!type) return
+  const source = sourceOfType(tracer, type)
+  if (source && takesGuests.test(source)) return
   const { schemes, followed } = known.now(tracer)
   const { ways, isWhole } = waysOfScheme(tracer, type)
   const said = ways.length > 0 ? undefined : readBy(tracer, type, /^HandleAuthenticateAsync$/)
   const found = said ? [said] : ways
   // One that looks at nothing but addresses lets people in without any.
-  if (found.length === 0 && readsRequest(tracer, type)) return
+  if (found.length === 0 && (!source || readsRequest.test(source))) return
   schemes.set(lastText(args) ?? '', found)
   for (const one of ways) followed.set(one, isWhole)
 }
 
-const readsRequest = (tracer: Tracing, typed: Typed): boolean => {
+const sourceOfType = (tracer: Tracing, typed: Typed): string | undefined => {
   const meaning = tracer.meanings.of(typed)
-  if (meaning.is !== 'defined') return true
+  if (meaning.is !== 'defined') return undefined
   const { code, module } = meaning
-  const source = tracer.program.excerpt(module.path, code.line, code.lastLine)
-  return /\b(?:Headers|Cookies|Query|Authorization|Session)\b|:\s*(?!AuthenticationHandler\b)\w*Handler</.test(
-    source,
-  )
+  return tracer.program.excerpt(module.path, code.line, code.lastLine)
 }
+
+const readsRequest =
+  /\b(?:Headers|Cookies|Query|Authorization|Session)\b|:\s*(?!AuthenticationHandler\b)\w*Handler</
+/** `return Success(null, Kinds.Anonymous)`: policies then decide what a guest may do. */
+const takesGuests = /\bSuccess\([^;]*\bAnonymous\b/
 
 /** `UseMiddleware<TokenReader>()` tells how requests are authenticated where no scheme does. */
 export const lookAtReader: Look = ({ tracer, types: [type] }) => {
@@ -417,10 +420,7 @@ export function waysOf(
 ): Pick<Guard, 'by' | 'or'> {
   const around = known.around(tracer, module)
   // Other programs tell nothing of one whose beginning couldn't be followed.
-  if (known.near(tracer, module).length === 0) {
-    const written = writtenAround(tracer, module)
-    if (written || around.length > 1) return written ?? {}
-  }
+  if (around.length > 1 && known.near(tracer, module).length === 0) return {}
   const isMade = (one: Authorized) => typeof one.policy === 'string' && !policyOf(around, one)
   if (all.some(isMade) && choosesSchemes(tracer)) return {}
   const said = all.flatMap((one) => [...one.schemes, ...(policyOf(around, one)?.schemes ?? [])])
@@ -455,27 +455,6 @@ export function waysOf(
 const readIn = ({ others }: Known): readonly SignIn[] | undefined => {
   const read = strongest(others)
   return read && [read]
-}
-
-const adding = /\.Add(?:(JwtBearer|MicrosoftIdentityWebApi)|Cookie|Scheme|Identity|OpenIdConnect)\b/g
-
-/** What each project adds, as its files say it: whether each of these ways takes tokens. */
-const written = once(({ program }: Tracing) => {
-  const found = new Map<string, boolean[]>()
-  for (const path of program.paths) {
-    if (!path.endsWith('.cs') || isTestFile(path)) continue
-    const source = program.excerpt(path, 1, Number.POSITIVE_INFINITY)
-    const said = Array.from(source.matchAll(adding), ([, ofTokens]) => ofTokens !== undefined)
-    const project = projectAround(program, path)
-    if (said.length > 0) found.set(project, [...(found.get(project) ?? []), ...said])
-  }
-  return found
-})
-
-/** How people sign in to a project whose code was never started, if it knows only tokens. */
-const writtenAround = (tracer: Tracing, { path }: Module): Pick<Guard, 'by'> | undefined => {
-  const said = written(tracer).get(projectAround(tracer.program, path))
-  return said && (said.every(Boolean) ? { by: bearer } : {})
 }
 
 // ---- What a program calls

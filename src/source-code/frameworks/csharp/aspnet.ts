@@ -259,7 +259,7 @@ const startWith: Native = ({ tracer, args: [make], module, self }) => {
 
 export const aspnet: Framework = {
   style,
-  uses: /\bclass\s+\w+[^{;]{0,300}:\s*\w*Service(?:Base)?\b|\bIDynamic(?:Web)?Api(?:Controller)?\b|\bclass\s+\w+(?:Controller|App(?:lication)?Service)\b|\bMvcOptions\b|\bWebApplication\b|\bIApplicationBuilder\b|\bIEndpointRouteBuilder\b|\bRouteGroupBuilder\b|\[ApiController\]|:\s*Controller(?:Base)?\b|\[Http(?:Get|Post|Put|Patch|Delete)\b|\.Map(?:Get|Post|Put|Patch|Delete|Group)\(|\.Add(?:Controllers\w*|Mvc\w*|Routing)\(/,
+  uses: /\bclass\s+\w+[^{;]{0,300}:\s*\w*Service(?:Base)?\b|\bIDynamic(?:Web)?Api(?:Controller)?\b|\bclass\s+\w+(?:Controller|App(?:lication)?Service)\b|\bMvcOptions\b|\bWebApplication\b|\bIApplicationBuilder\b|\bIEndpointRouteBuilder\b|\bRouteGroupBuilder\b|\[ApiController\]|:\s*Controller(?:Base)?\b|\[Http(?:Get|Post|Put|Patch|Delete)\b|\.Map(?:Get|Post|Put|Patch|Delete|Group)\(|\.Add(?:Controllers\w*|Mvc\w*|Routing|Authentication|JwtBearer|Authorization\w*)\(|\bConfigure<\w*(?:Json|Mvc)Options>/,
   places: besidePage,
   read: (tracer, module) => {
     readModules(tracer, module)

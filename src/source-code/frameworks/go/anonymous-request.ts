@@ -414,6 +414,11 @@ function frameworkContext(way: Way, asked: Asked, name: string, kept: Kept): Of<
   })
   for (const one of 'GetString GetInt GetInt64 GetUint GetUint64 GetBool'.split(' '))
     made.members.set(one, value)
+  // `c.Copy().Get("user")`
+  made.members.set(
+    'Copy',
+    native(() => made),
+  )
   return made
 }
 

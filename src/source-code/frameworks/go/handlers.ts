@@ -32,7 +32,7 @@ import { checkedLater } from './checked'
 import { negroni } from './negroni'
 import { isWriter, nextHandler, passOn, statusKept } from './own-chains'
 import { packagedHandlers } from './packaged'
-import { packagedGuards } from './packaged-guards'
+import { packagedGuards, packagedMembers } from './packaged-guards'
 import { itself, readdressed, request, routerIn, serve, serveWith, stripped, writer } from './served'
 
 // What the frameworks of Go have in common: handlers get a writer and a request, or one context that has both.
@@ -83,9 +83,11 @@ export const written: Native = ({ tracer, args }) => {
   const isStream = contract.mediaType === 'text/event-stream'
   if (json.length > 0 && !isStream)
     contract.reply({ value: eitherOf(usual.length > 0 ? usual : json), mediaType: 'application/json' })
-  // JSON of which nothing is known is no text.
-  else if (/\bjson$/.test(contract.mediaType ?? '')) contract.reply({ value: jsonIn(args) ?? unknown })
-  else contract.reply({ schema: { type: 'string' }, mediaType: contract.mediaType ?? 'text/plain' })
+  // JSON of which nothing is known is no text: `json.NewEncoder(buffer).Encode(order); w.Write(buffer.B)`.
+  else if (/\bjson$/.test(contract.mediaType ?? '')) {
+    contract.reply({ value: jsonIn(args) ?? contract.encoded ?? unknown })
+    contract.encoded = undefined
+  } else contract.reply({ schema: { type: 'string' }, mediaType: contract.mediaType ?? 'text/plain' })
   return unknown
 }
 
@@ -114,10 +116,14 @@ function jsonIn(args: readonly Value[]): Value | undefined {
 const encode: Native = ({ tracer, args, self }) => {
   const target = self?.is === 'outside' ? self.data : undefined
   if (keepWritten(target as Value | undefined, outside('json.text', { data: args[0] }))) return unknown
-  if ((target as Value | undefined)?.is !== 'outside' && !isWriter(target as Value | undefined))
+  const place = target as Value | undefined
+  // `encode(pool.Get().(*bytes.Buffer))`
+  if (!isWriter(place) && (place?.is !== 'outside' || /buf(?:fer)?(?:\(\))?$/i.test(place.path))) {
+    tracer.contract.encoded = args[0]
     return unknown
+  }
   const isStream = tracer.contract.mediaType === 'text/event-stream'
-  const status = tracer.contract.status ? undefined : statusKept(target as Value | undefined)
+  const status = tracer.contract.status ? undefined : statusKept(place)
   tracer.contract.reply({
     value: args[0] ?? unknown,
     ...(status && { status }),
@@ -296,6 +302,10 @@ export function bindFields(
   const isTag = ({ name }: { name: string }) => name === tag
   const note = (of: Typed): void => {
     const meaning = tracer.meanings.of(of)
+    // `struct { *Sort; More bool }`
+    if (meaning.is === 'form' && meaning.type.is === 'all')
+      for (const part of meaning.type.of)
+        note({ type: part.is === 'nullable' ? part.of : part, module: of.module })
     const form = meaning.is === 'form' && meaning.type.is === 'object' ? meaning.type.fields : []
     const fields = meaning.is === 'defined' ? meaning.code.fields : form
     const module = meaning.is === 'defined' ? meaning.module : of.module
@@ -588,6 +598,7 @@ export const httpKnowledge: Knowledge = {
   members: {
     // `limited(list.ServeHTTP)`
     'function.ServeHTTP': (self: Value) => (self.is === 'function' && !self.code.returns ? self : undefined),
+    ...packagedMembers,
     ...methodNames,
     ...headerNames,
     ...mediaTypes,

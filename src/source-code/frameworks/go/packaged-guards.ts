@@ -100,6 +100,17 @@ const signingIn: Native = ({ tracer, self, args, module }) => {
   return unknown
 }
 
+const pkgz = 'go-pkgz.Authenticator'
+const pkgzSignIns = [signInWithHeader('X-JWT'), signInWithCookie('JWT')]
+const pkgzGuard = (isLenient: boolean) => (): Value =>
+  outside(guard, { data: { by: pkgzSignIns, ...(isLenient && { isLenient }) } satisfies Asking })
+
+/** `door := service.Middleware(); router.Use(door.Auth)` */
+export const packagedMembers: NonNullable<Knowledge['members']> = {
+  [`${pkgz}.Trace`]: pkgzGuard(true),
+  ...each(`${pkgz}.Auth ${pkgz}.AdminOnly`, pkgzGuard(false)),
+}
+
 export const packagedGuards: NonNullable<Knowledge['calls']> = {
   ...each(
     'middleware.KeyAuth middleware.KeyAuthWithConfig middleware.JWT middleware.JWTWithConfig echo-jwt.JWT echo-jwt.WithConfig',
@@ -110,6 +121,8 @@ export const packagedGuards: NonNullable<Knowledge['calls']> = {
     asking(signInBy('basicAuth')),
   ),
   ...each('jwt.New keyauth.New', asking(bearer)),
+  'auth.NewService': () => outside('auth.Service'),
+  'auth.Service.Middleware': () => outside(pkgz, { data: true }),
   'jwtauth.Verifier': (call) =>
     verifying({ ...call, args: [unknown, outside('TokenFromHeader'), outside('TokenFromCookie')] }),
   'jwtauth.Verify': verifying,

@@ -130,7 +130,8 @@ export function readMethod(
     const isMany = said && schemasOf(tracer).resolved(schemasOf(tracer).ofType(said)).type === 'array'
     if (mediaType === 'text/plain' && isMany) return { schema: { type: 'string' }, mediaType }
     // The text of some JSON says nothing of what stands in it.
-    const isJson = !isPage && mediaType?.includes('json') && held.mediaType === 'text/plain'
+    const isWords = /^\s*[^\s{["]/.test(plainTextOf(body) ?? '')
+    const isJson = !isPage && mediaType?.includes('json') && held.mediaType === 'text/plain' && !isWords
     return { ...(isJson ? { value: unknown } : held), ...(mediaType && { mediaType }) }
   }
   let isAnswered = false
@@ -153,7 +154,8 @@ export function readMethod(
   if ((!isAnswered || pages.length > 0) && !(isVoid && isWritten) && !isFailing) {
     const known = hasStatus ? {} : { status, isUsual }
     const nothing = constant(null)
-    const isSentEmpty = isVoid && adviceGives(tracer, module, code, nothing) === nothing
+    // `void about()` shows the page of that name.
+    const isSentEmpty = isVoid && !isPage && adviceGives(tracer, module, code, nothing) === nothing
     const body = isVoid ? nothing : typed && isEnvelope(tracer, typed) ? unknown : wrapped(tracer, value)
     contract.reply(isSentEmpty || status === '204' ? known : { ...known, ...holds(body) })
   }

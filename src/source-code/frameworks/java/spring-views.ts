@@ -30,9 +30,13 @@ export function serveViews(
   }
 }
 
+/** `registry.addViewController("/").setViewName("redirect:/cars")` */
+const leadsOn = /^[^;]*\.setViewName\(\s*"redirect:/
+
 const add =
-  (status: string): Native =>
+  (said: string): Native =>
   ({ tracer, self, args, module, line }) => {
+    const status = leadsOn.test(tracer.program.excerpt(module.path, line, line + 3)) ? '302' : said
     const read = (reading: Reading) => {
       const { contract } = reading
       annotated.set(tracer, { method: [], type: [] })

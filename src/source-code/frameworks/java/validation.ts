@@ -5,6 +5,7 @@ import { once } from '../../program/once'
 import { allOf, type Module, type Value } from '../../program/values'
 import { schemasOf } from '../../types/schemas'
 import { type Marks, sameMethod } from '../marks'
+import type { Reading } from '../routes'
 import { sourceOf } from './guards'
 
 // Which constraints of a request body are checked: those of the groups that its handler names.
@@ -58,12 +59,25 @@ export function groupsChecked(tracer: Tracing, marks: Marks, { marks: own }: Par
   return groups.includes(undefined) ? undefined : groups.flatMap((some) => some ?? [])
 }
 
+/** `org.shop.cars.CarManager` beside `org.shop.web`: the same people keep their rules in a package, and it is not here. */
+function keepsRulesElsewhere({ program }: Tracing, { code }: Module): boolean {
+  const house = /^(?:[a-z]{2}\.)?[\w]+\.\w+\./.exec(`${code.space}.`)?.[0]
+  return code.imports.some(
+    ({ local, from }) =>
+      house !== undefined &&
+      `${from}.`.startsWith(house) &&
+      /(?:Manager|Service)$/.test(local) &&
+      program.defining('java', local).length === 0,
+  )
+}
+
 /** Code may call a validator itself, and a store checks its entities before it keeps them. */
-export function mayCheckLater({ tracer, contract }: { tracer: Tracing; contract: Contract }): boolean {
+export function mayCheckLater({ tracer, contract, route }: Reading): boolean {
   const typed = contract.body.typed
   const meaning = typed && tracer.meanings.of(typed)
   return (
     (meaning?.is === 'defined' && meaning.code.marks.some(({ name }) => name === 'Entity')) ||
+    (!/search|find|query|filter/i.test(route.path) && keepsRulesElsewhere(tracer, route.module)) ||
     [...contract.helpers].some(([code, module]) =>
       [sourceOf(tracer, module, code), ...promisesOf(tracer, code, module)].some((source) =>
         checksIt.test(source),

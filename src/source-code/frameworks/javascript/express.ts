@@ -66,8 +66,9 @@ const pathsOf = (value: Value | undefined): string[] =>
   (value?.is === 'list' ? value.items : [value]).flatMap((one) => {
     // `*/users` is the same with anything before it, and mostly without.
     // `/:short([a-z]+).?` bears a dot that ends a sentence.
+    // `^/$|^/doc`
     const path = pathIn(one)
-      .replace(/^\*(?=\/)/, '')
+      .replace(/^\*(?=\/)|\^(?=\/)|\$(?=\||$)/g, '')
       .replace(/\.\?$/, '')
     return path.includes('(') ? [path] : path.split(/\|(?=\/)/)
   })
@@ -431,7 +432,7 @@ export const express: Framework = {
         outside('express.Route', {
           data: {
             router: routerOf({ tracer, self }),
-            path: pathIn(args[0]),
+            path: pathsOf(args[0]).at(-1) ?? '',
             answers: new Map(),
           } satisfies Place,
         }),

@@ -253,6 +253,8 @@ function readMethod(
     isStream: mark.name === 'Sse',
     givesBoth: code.parameters.some(isPassedThrough),
   })
+  // It is set before the handler: `@Post() order(@Res() response) { response.json(order) }`
+  for (const reply of contract.replies) if (reply.isUsual && reply.status === '200') reply.status = status
   joinFiles(reading)
   if (!isAnswered) notePage(reading, marks, code, status)
   // `@Get('github') @UseGuards(AuthGuard('github')) signIn() {}`: the guard sends people there.

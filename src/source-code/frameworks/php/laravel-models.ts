@@ -30,8 +30,12 @@ export const instanceOf = ({ code, module }: Model): Value => ({
   typed: { type: { is: 'named', name: code.name, of: [] }, module },
 })
 
-const tableOf = (tracer: Tracing, { name }: TypeCode, said: string | undefined): Table | undefined =>
-  tablesOf(tracer).get(said ?? pluralOf(name.replace(/(?<=[a-z0-9])([A-Z])/g, '_$1').toLowerCase()))
+function tableOf(tracer: Tracing, { name }: TypeCode, said: string | undefined): Table | undefined {
+  const tables = tablesOf(tracer)
+  const own = said ?? name.replace(/(?<=[a-z0-9])([A-Z])/g, '_$1').toLowerCase()
+  // `DeviceSettings` are several already.
+  return said ? tables.get(own) : (tables.get(pluralOf(own)) ?? tables.get(own))
+}
 
 /** What a model says in a field of its own, or one that it builds on. */
 function saidIn(tracer: Tracing, { code, module }: Model, name: string): Value | undefined {
@@ -47,6 +51,8 @@ function saidIn(tracer: Tracing, { code, module }: Model, name: string): Value |
 
 interface Held {
   columns: Map<string, JsonObject>
+  /** Neither a migration nor the model says which columns there are. */
+  isUntold: boolean
   /** Those that an enumeration of the program reads. */
   choices: Map<string, Value>
   /** What a model never shows. */
@@ -73,6 +79,7 @@ export function heldBy(tracer: Tracing, { code, module }: Model): Held {
   // What works out the columns may ask for one.
   const none: Held = {
     columns: new Map(),
+    isUntold: false,
     choices: new Map(),
     hidden: () => false,
     added: [],
@@ -127,6 +134,7 @@ function readHeld(tracer: Tracing, { code, module }: Model): Held {
   const isOpen = said('guarded') && !guarded.has('*')
   return {
     columns,
+    isUntold: !table && fillable.length === 0,
     choices,
     hidden: (name) => hidden.has(name) || (visible.size > 0 && !visible.has(name)),
     added: listed('Appends'),

@@ -25,7 +25,7 @@ import { tableCalls } from './laravel-tables'
 
 /** All that it holds but for what it hides. */
 function schemaOf(tracer: Tracing, type: Located<'type'>): JsonObject {
-  const { columns, hidden, added, loaded } = heldBy(tracer, type)
+  const { columns, isUntold, hidden, added, loaded } = heldBy(tracer, type)
   const self = instanceOf(type)
   const schemas = schemasOf(tracer)
   const found = (name: string) => {
@@ -43,7 +43,11 @@ function schemaOf(tracer: Tracing, type: Located<'type'>): JsonObject {
       found(name.replace(/[.:].*$/, '')),
     ]),
   ]
-  return { type: 'object', properties: Object.fromEntries(all.filter(([name]) => !hidden(name))) }
+  return {
+    type: 'object',
+    properties: Object.fromEntries(all.filter(([name]) => !hidden(name))),
+    ...(isUntold && { 'x-discovery-incomplete': ['properties'] }),
+  }
 }
 
 const inProgress = once((): Set<TypeCode> => new Set())

@@ -123,6 +123,15 @@ export const requestCalls: Record<string, Native> = {
     from.input.typed = typed
     return tracer.instance(typed)
   },
+  // `$serializer->denormalize(array_merge($request->query->all(), $sent), Order::class)`
+  ...each('DenormalizerInterface.denormalize Serializer.denormalize', (({ args, tracer }) => {
+    const type = oneOf(args[1])
+    if (type.is !== 'type') return unknown
+    const typed = { type: named(type.code.name), module: type.module }
+    const { body, bodyTypes } = tracer.contract
+    if (bodyTypes.size > 0 && !body.typed) Object.assign(body, { typed, schema: undefined })
+    return tracer.instance(typed)
+  }) as Native),
 }
 
 const bags: Record<string, (contract: Call['tracer']['contract']) => Value> = {

@@ -666,6 +666,15 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
       return first.is === 'plain' && (first.value ?? undefined) === undefined
         ? plain(false)
         : tested(way.isOf(first, second))
+    // `orders.filter(owner=request.user)` fails: nobody is in no table.
+    case 'filter':
+    case 'exclude':
+    case 'create':
+    case 'get_or_create':
+    case 'update_or_create':
+      if (way.incomplete || ![...(args.named?.values() ?? [])].some(isVisitor)) return undefined
+      way.miss()
+      throw new Thrown(errorOf('TypeError', [plain(500)]))
     // `get_object_or_404(cars, path=request.GET.get('path'))` finds none without that.
     case 'get_object_or_404':
     case 'aget_object_or_404':

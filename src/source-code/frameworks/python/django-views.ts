@@ -97,7 +97,7 @@ function opened(given: Value): Opened {
   const { view, around, actions, methods } = opened(inner)
   if (given.path === chosen) return { view, around, actions: given.data as Value, methods }
   if (given.path === narrowed) return { view, around, actions, methods: given.data as Value }
-  return { view, around: [given.path.replace('()', ''), ...around], actions, methods }
+  return { view, around: [given.path.replaceAll('()', ''), ...around], actions, methods }
 }
 
 /** A function that says whose place it takes, `@wraps(view)`, says no more of a class than that does itself. */

@@ -133,7 +133,8 @@ export function requestOf(way: Way, { method, path }: Asked): Of<'object'> {
     if (name === 'path' || name === 'url') return ofAddress(way.below || '/')
     return (
       (Object.hasOwn(known, name) ? known[name] : undefined) ??
-      (isOfPeople.test(name) ? way.look('user', name) : unknown)
+      // `request.sid`, where a hook has put what the cookie says
+      (isOfPeople.test(name) || name === 'sid' ? way.look('user', name) : unknown)
     )
   })
   return request
