@@ -15,7 +15,7 @@ import { hasHole, holdsWhole, type Input, membersOf, texts } from '../program/va
 import { binary } from '../types/basics'
 import { namedFields } from '../types/field-names'
 import { askedIn, sentFor } from '../types/given'
-import { holdsUnknown, isEmpty, saysOnlyObject } from '../types/left-open'
+import { holdsUnknown, isEmpty, isHollow, saysOnlyObject } from '../types/left-open'
 import { anyOf, type Schemas, withoutNull } from '../types/schemas'
 import { saysStatusAlone } from './status-alone'
 import { usualHeaders } from './usual-headers'
@@ -85,6 +85,11 @@ export function operationOf(
     contract.method === 'GET' &&
       good.length > 0 &&
       good.every(({ schema }) => isError(schemas.resolved(recordOf(schema)))),
+  )
+  // Nor for an object in which there is never anything.
+  note(
+    'response-schema-unknown',
+    isScript && contract.method === 'GET' && good.some(({ schema }) => isHollow(recordOf(schema), schemas)),
   )
   note(
     'response-schema-unknown',
