@@ -62,6 +62,7 @@ test('a folder becomes a document, and later changes of its code reach that with
 
   // Three proposals: taken over, corrected and refused.
   await connectModel(page, model, notes, ...Array(3).fill([proposal, isRight]).flat())
+  await click('Select pending endpoints')
   await clickNamed('Select for AI review POST /labels')
   await click('Review selected (3)')
   const decide = (name: string) => page.locator(`.kr-gap-route > footer button::-p-text(${name})`).click()
@@ -259,7 +260,6 @@ test('an operation that leaves nothing open is checked as well: how callers sign
   const rationale = 'gate() reads the key.'
   const found = JSON.stringify({ signIn, proof: { responses: null }, confidence: 'high', rationale })
   await connectModel(page, model, notes, '{"needs":["gate"]}', found, isRight)
-  await clickNamed('Select for AI review GET /orders')
   await click('Review selected (1)')
   await page.waitForSelector(`.kr-gap-route ::-p-text(${rationale})`)
   const [, , second] = model.requests
