@@ -27,6 +27,12 @@ function forgetKeys({ body, bodyTypes }: Contract, signIns: readonly JsonObject[
   if (keys.length > 0 && body.isUntold) bodyTypes.delete(formType)
 }
 
+/** Above a class, `@Consumes("application/x-www-form-urlencoded")` stands for its GETs, too: these send forms in their address. */
+function formToQuery({ method, body, bodyTypes, query }: Contract): void {
+  if (method !== 'GET' || !bodyTypes.has(formType) || isDeclared(body)) return
+  for (const [name, one] of body.members) if (!query.members.has(name)) query.members.set(name, one)
+}
+
 /** What the code says of one operation, and which parts of it the code does not say. */
 export function operationOf(
   { route, tags }: FoundRoute,
@@ -44,6 +50,7 @@ export function operationOf(
   // Credentials are described there.
   const signIns = [...contract.security.values()].map(({ scheme }) => scheme)
   forgetKeys(contract, signIns)
+  if (route.module.language === 'java') formToQuery(contract)
   const isScript = route.module.language === 'javascript'
   const headers = inputParameters('header', withEnvironment(contract), schemas, note)
   const parameters = [
