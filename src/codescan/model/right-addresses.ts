@@ -23,6 +23,7 @@ export function fittingAddress(path: string, address: unknown): string | undefin
 /** The result with each operation at the address that a review has found; one that has no place there stays open. */
 export function atRightAddresses(result: ScanResult): ScanResult {
   const { project, document } = result
+  if (project.operations.every(({ address }) => address === undefined)) return result
   const spelled = spelledAs(document)
   const taken = new Set(project.operations.map(referenceOf))
   // Who refers to an operation by its address needs it there.
@@ -63,6 +64,7 @@ const correctedIn = (document: OpenApiDocument): MovedRoute[] =>
   )
 
 function withRoutesAt(moved: readonly MovedRoute[], result: ScanResult): ScanResult {
+  if (moved.length === 0) return result
   const found = new Map(result.project.operations.map((operation) => [referenceOf(operation), operation]))
   const spelled = spelledAs(result.document)
   const own = moved

@@ -58,6 +58,10 @@ Example of an answer, where "asked" is ["querySchema", "responseSchemas"] and "o
 /** Goes with the contract as an answer has made it. */
 export const lastLook = `This is the contract with your answer in it. Read it once more, line by line, as the engineer who has to sign it: who may call, each parameter, the status, each field with its name, its type, whether it can be null and whether it can be missing. Is that what the code does? Look up what you are not sure of. If all is right, or marked as open, answer {"outcome": "no-change"}. Else give your whole answer again, corrected: it takes the place of the first one. "schemas" has only those that you have not seen yet; mark parts that rest on one which you were never shown as open, by null in "proof".`
 
+/** Nobody sees what it makes of the contract then. */
+export const noMoreLooks =
+  'What you still correct is not shown to you again: say it completely, and mark what may come out otherwise as open, by null in "proof".'
+
 /** What a model is told that reads the whole program, before it is asked about single operations. */
 export const aboutProgram = `You read the source code of a server program for colleagues who will write the contract of each of its HTTP operations. Each of them sees only one handler and what it calls. You tell them what holds for all operations, or for whole parts of the program, and can't be seen there.
 

@@ -9,7 +9,7 @@ import { publicPart } from '../../openapi/secrets/document'
 import { publicSource } from '../../openapi/secrets/public-source'
 import { ContractView, canBeAsked } from './contract-view'
 import { type Asking, Conversation } from './conversation'
-import { aboutOperation, lastLook } from './instructions'
+import { aboutOperation, lastLook, noMoreLooks } from './instructions'
 import { type Proposal, readResolution } from './read-resolution'
 
 /** An answer that was corrected is looked at again, but not for ever. */
@@ -63,7 +63,11 @@ export async function proposeGap(
         ...(applied.address !== undefined && { operation: formatOperationRef(method, applied.address) }),
         ...(applied.securitySchemes && { securitySchemes: applied.securitySchemes }),
       }
-      const next = await ask({ ...now, ...added, note: lastLook })
+      const next = await ask({
+        ...now,
+        ...added,
+        note: looks + 1 < mostLooks ? lastLook : `${lastLook} ${noMoreLooks}`,
+      })
       // Who finds nothing wrong may say so in any words.
       if (!next.success) break
       if (next.resolution.outcome) {

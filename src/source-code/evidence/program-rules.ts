@@ -40,6 +40,7 @@ const saysNothing = (line: string) => isComment(line) || /^\s*(?:import|using|us
 const mounts =
   /(?<!\bcontext)(?:\.|->|::)(?:use(?!r(?:s|name|id|_|\())|group|with|middleware|layer|wrap|scope|nest|merge|add_?middleware)\w*\(/i
 const mostMounts = 20
+const mostOfRule = 4
 const mostOfMount = 12
 
 /** `if (isAdminServer) {`: a route may be there in some installations only. */
@@ -129,16 +130,18 @@ function nearest(files: readonly File[], to: string): readonly File[] {
 }
 
 function linesIn({ path, text }: File, language: LanguageId): File[] {
+  // What `setTypeParser(builtins.DATE, (text) => {` does stands below it.
   const found = Array.from(text.matchAll(writing), ({ index }) => {
-    const end = text.indexOf('\n', index + 1)
-    return text.slice(text.lastIndexOf('\n', index) + 1, end < 0 ? undefined : end)
+    const lines = text.slice(text.lastIndexOf('\n', index) + 1).split('\n', mostOfRule)
+    return lines.slice(0, statementLength(lines)).join('\n')
   })
   const isOfOther = (line: string) =>
     (language !== 'python' && /pydantic/i.test(line)) ||
     (language !== 'javascript' && /type_?cast/i.test(line))
-  const lines = [...new Set(found)].filter(
-    (line) => line.length <= longestLine && !isOther.test(line) && !isOfOther(line),
-  )
+  const lines = [...new Set(found)].filter((all) => {
+    const [line = ''] = all.split('\n', 1)
+    return line.length <= longestLine && !isOther.test(line) && !isOfOther(line)
+  })
   return lines.length > 0 ? [{ path, text: publicSource(lines.slice(0, mostLines).join('\n'), path) }] : []
 }
 
