@@ -146,6 +146,7 @@ export class ProposedSchemas {
     return {
       ...wordsOf(own),
       ...(isRecord(wanted.properties) && { type: 'object' }),
+      ...(isRecord(wanted.items) && { type: 'array' }),
       ...recordOf(withoutNothing(wanted)),
     }
   }

@@ -52,7 +52,8 @@ export async function programOverview(root: string, handlers: readonly string[])
     const language = languageOf(path)?.id
     return language ? rules.near({ language, path }) : []
   })
-  return { files: inShort(paths, handlers), code: [...new Set(found)].join('\n\n').slice(0, mostCode) }
+  const code = [...new Set([...found, ...[...languages].flatMap((language) => rules.mounting(language))])]
+  return { files: inShort(paths, handlers), code: code.join('\n\n').slice(0, mostCode) }
 }
 
 /** One of these words in its name, and a file may say what holds for all of a program. */

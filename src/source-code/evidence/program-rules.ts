@@ -39,7 +39,17 @@ const saysNothing = (line: string) => isComment(line) || /^\s*(?:import|using|us
 
 const mounts =
   /(?<!\bcontext)(?:\.|->|::)(?:use(?!r(?:s|name|id|_|\())|group|with|middleware|layer|wrap|scope|nest|merge|add_?middleware)\w*\(/i
+/** The same, for where nobody says which file is about routes. */
+const putting: Partial<Record<LanguageId, RegExp>> = {
+  csharp: /\.(?:MapGroup\(|UseMiddleware<|UsePathBase\()/,
+  go: /\.(?:Use|Group|Mount|PathPrefix)\(/,
+  javascript: /\b\w*(?:api|app|fastify|instance|routers?|server)\.(?:use|register|setGlobalPrefix)\(/i,
+  php: /->(?:prefix|middleware|group|add)\(.*(?:=> ?|\bfunction\b)/,
+  python: /\b(?:include_router|add_middleware|register_blueprint|before_request)\b/,
+  rust: /\.(?:layer|nest|scope|wrap)\(|\bweb::scope\(/,
+}
 const mostMounts = 20
+const mostMounting = 8
 const mostOfRule = 4
 const mostOfMount = 12
 
@@ -107,6 +117,27 @@ export class ProgramRules {
       return lines.slice(at, at + Math.min(mostOfMount, statementLength(lines.slice(at, at + mostOfMount))))
     })
     return found.length > 0 ? [`--- ${path} ---\n${found.slice(-mostMounts).join('\n')}`] : []
+  }
+
+  /** Where routers and middleware are put together, in the files that do most of it: `v1 := app.Group("/v1")` */
+  mounting(language: LanguageId): readonly string[] {
+    const isPut = putting[language]
+    if (!isPut) return []
+    const files = [...this.#filesIn(language)].flatMap(({ path, text }) => {
+      if (languageOf(path)?.id !== language || !isPut.test(text)) return []
+      const lines = text.split('\n').flatMap((line, at) => {
+        const isTold = isPut.test(line) && !isComment(line) && line.length <= longestLine
+        return isTold ? [`${at + 1}: ${line.trim()}`] : []
+      })
+      return lines.length > 0 ? [{ path, lines }] : []
+    })
+    return files
+      .toSorted((one, other) => other.lines.length - one.lines.length)
+      .slice(0, mostMounting)
+      .map(({ path, lines }) => {
+        const text = lines.slice(0, mostMounts).join('\n')
+        return `--- ${path} ---\n${publicSource(text, path)}`
+      })
   }
 
   *#filesIn(language: LanguageId): Generator<File> {

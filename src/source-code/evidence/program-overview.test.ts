@@ -1,0 +1,20 @@
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { expect, test } from 'vitest'
+import { programOverview } from './program-overview'
+
+test('whoever gets to know a program sees where its routers and middleware are put together', async () => {
+  const root = mkdtempSync(join(tmpdir(), 'overview-'))
+  const files = {
+    'main.go': 'package main\nfunc main() {\n\tr.Use(signedIn)\n\tv1 := r.Group("/v1")\n\torders.Add(v1)\n}',
+    'orders/orders.go': 'package orders\nfunc Add(r *gin.RouterGroup) { r.GET("/orders", list) }',
+    'web/app.ts': "app.use('/api', proxy)",
+  }
+  for (const [path, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(root, path)), { recursive: true })
+    writeFileSync(join(root, path), text)
+  }
+  const { code } = await programOverview(root, ['orders/orders.go'])
+  expect(code).toBe('--- main.go ---\n3: r.Use(signedIn)\n4: v1 := r.Group("/v1")')
+})
