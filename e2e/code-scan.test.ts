@@ -62,6 +62,7 @@ test('a folder becomes a document, and later changes of its code reach that with
 
   // Three proposals: taken over, corrected and refused.
   await connectModel(page, model, notes, ...Array(3).fill([proposal, isRight]).flat())
+  await click('Select pending endpoints')
   await clickNamed('Select for AI review POST /labels')
   await click('Review selected (3)')
   const decide = (name: string) => page.locator(`.kr-gap-route > footer button::-p-text(${name})`).click()
@@ -250,16 +251,18 @@ test('one of several services in a folder becomes a document of its own, which i
   await click('Cancel')
 })
 
-test('an operation that leaves nothing open is checked as well: how callers sign in is taken over, and what nothing proves is open', async () => {
+test('an operation that leaves nothing open is checked as well: its address and how callers sign in are taken over, and what nothing proves is open', async () => {
   const { page } = app
   const root = project('keys', "app.get('/orders', (req, res) => res.json([{ id: 1 }]))")
   writeFileSync(join(root, 'gate.js'), 'export function gate(req) {\n  return req.get("X-Shop-Key")\n}\n')
   await scan(root)
   const signIn = [{ type: 'apiKey', in: 'header', name: 'X-Shop-Key' }]
   const rationale = 'gate() reads the key.'
-  const found = JSON.stringify({ signIn, proof: { responses: null }, confidence: 'high', rationale })
+  const found = JSON.stringify({
+    ...{ address: '/shop/orders', signIn, proof: { responses: null } },
+    ...{ confidence: 'high', rationale },
+  })
   await connectModel(page, model, notes, '{"needs":["gate"]}', found, isRight)
-  await clickNamed('Select for AI review GET /orders')
   await click('Review selected (1)')
   await page.waitForSelector(`.kr-gap-route ::-p-text(${rationale})`)
   const [, , second] = model.requests
@@ -268,13 +271,17 @@ test('an operation that leaves nothing open is checked as well: how callers sign
   expect(await findings(page)).toEqual([])
   await page.locator('.kr-gap-route > footer button::-p-text(Accept)').click()
   await click('Finalize and review spec')
+  await row('/shop').waitHandle()
   await click('Create specification')
   await page.waitForFunction(() => !document.querySelector('.kr-modal'))
   const store = await documentStoreOf(page)
-  const { activeId, documents } = await store.state()
-  expect(parseYaml(documents.find(({ id }) => id === activeId)!.value)).toMatchObject({
+  const created = async () => {
+    const { activeId, documents } = await store.state()
+    return parseYaml(documents.find(({ id }) => id === activeId)!.value) as { paths: object }
+  }
+  expect(await created()).toMatchObject({
     paths: {
-      '/orders': {
+      '/shop/orders': {
         get: {
           security: [{ apiKey: [] }],
           'x-korrindal-scan-review': { gaps: ['response-schema-unknown'], status: 'needs-review' },
@@ -283,6 +290,13 @@ test('an operation that leaves nothing open is checked as well: how callers sign
     },
     components: { securitySchemes: { apiKey: signIn[0] } },
   })
+
+  // A later scan still leads to the old address, and knows the right one.
+  await scan(root)
+  expect(await page.$$('.kr-scan-routes-beside')).toEqual([])
+  await click('Update current specification')
+  await page.waitForFunction(() => !document.querySelector('.kr-modal'))
+  expect(Object.keys((await created()).paths)).toEqual(['/shop/orders'])
 })
 
 test('why a model proposed nothing is told, and asking again is left to where it helps', async () => {

@@ -152,8 +152,9 @@ export function createGapReview(options: GapReviewOptions): GapReviewRun {
     const schemas = Object.fromEntries(
       namedSchemas([contract, proposed], components).map((name) => [name, ownMember(components, name)]),
     )
-    const { securitySchemes } = project
-    return { ...review, gaps, request: { ...review.request, gaps, contract, schemas, securitySchemes } }
+    const { securitySchemes, servers } = project
+    const known = { contract, schemas, securitySchemes, ...(servers !== undefined && { servers }) }
+    return { ...review, gaps, request: { ...review.request, gaps, ...known } }
   }
 
   async function ask(review: GapReview): Promise<GapResolution> {

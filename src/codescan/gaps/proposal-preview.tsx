@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 import { OperationDocumentation } from '../../reference/definition/operation-documentation'
 import { SegmentedControl } from '../../ui-kit/segmented-control'
 import type { ScanOperation, ScanProject } from '../model/records'
+import { addressOf } from '../model/right-addresses'
 import { routeDocument } from '../model/route-document'
 import { JsonDiff } from '../result/json-diff'
 
@@ -51,7 +52,7 @@ export function ProposalPreview({ project, before, after, isAccepted }: Proposal
       ) : (
         <OperationDocumentation
           document={documents[side as keyof typeof documents]}
-          path={after.path}
+          path={addressOf(side === 'after' ? after : before)}
           method={after.method}
         />
       )}

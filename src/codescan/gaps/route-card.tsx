@@ -27,6 +27,8 @@ export function RouteCard({ run, review }: { run: GapReviewRun; review: GapRevie
   const operation = operationOf(state, review)
   const before = operationOf(run.project, review)
   const isAccepted = status === 'accepted'
+  const isMoving = preview?.address !== undefined && status !== 'rejected'
+  const path = isMoving ? `${review.path} → ${preview.address}` : review.path
   const canDecide = !resolution?.outcome && resolution && (status === 'proposed' || status === 'error')
   const proposal = canDecide || isAccepted ? resolution : undefined
   // Half a word is no mistake yet.
@@ -42,7 +44,7 @@ export function RouteCard({ run, review }: { run: GapReviewRun; review: GapRevie
     <article className="kr-gap-route" data-status={status}>
       <header>
         <RequestMark protocol="http" method={review.method} />
-        <code title={review.path}>{review.path}</code>
+        <code title={path}>{path}</code>
         {operation && hasInferred(operation) && (
           <span className="kr-gap-badge" title={t('codeScan.aiBadgeTitle')}>
             <Sparkles aria-hidden="true" />

@@ -10,6 +10,7 @@ import { documentRecords } from '../../documents/records/document-records'
 import { recordKey } from '../../documents/records/record-store'
 import { i18n } from '../../locales/i18n'
 import type { OpenApiDocument, Operation } from '../../openapi/document'
+import { type EndpointLocation, moveOperation } from '../../openapi/move-operation'
 import { formatOperationRef, isSameOperation } from '../../openapi/operation-ref'
 import { findOperation } from '../../openapi/reading/operations'
 import { replaceOperation } from '../../openapi/replace-operation'
@@ -18,6 +19,7 @@ import { type BegunReview, begunReview, createGapReview, type GapReviewRun } fro
 import { definedIn } from '../model/in-document'
 import { mergeReviewedOperations } from '../model/merge-reviewed-operations'
 import type { GapReview, ScanOperation, ScanProject } from '../model/records'
+import { referenceOf } from '../model/routes'
 import { markOf, reviewMark, type ScanReviewMark, scanMark, statusFor } from '../model/scan-marks'
 import { pathShape } from '../model/spelled-paths'
 import { recomputeGaps, toScanOperation } from '../model/to-scan-operation'
@@ -74,21 +76,21 @@ export function openIssue(place: OperationPlace): ScanIssue | undefined {
 export const hasCode = (document: OpenApiDocument): boolean => isRecord(document[scanMark])
 
 /** The code may have other names for the variables of the path. */
-const operationIn = (reviews: readonly GapReview[], issue: ScanIssue): GapReview | undefined =>
-  reviews.find((each) => isSameOperation(each, issue)) ??
-  reviews.find((each) => pathShape(each.path) === pathShape(issue.path))
+const operationIn = (reviews: readonly GapReview[], place: EndpointLocation): GapReview | undefined =>
+  reviews.find((each) => isSameOperation(each, place)) ??
+  reviews.find((each) => pathShape(each.path) === pathShape(place.path))
 
 /** Reads the operation's code anew. */
 export async function readHandler(issue: ScanIssue): Promise<void> {
   const { document, operation, path, method } = issue
   patch(issue, { isReading: true, error: '' })
   try {
-    const reference = formatOperationRef(method, path)
+    const inCode = { method, path: markOf(operation)?.foundAt ?? path }
     const root = await folderOf(issue.documentId, document)
     if (!root) throw new Error(i18n.t('scanFlow.rescanRequired'))
-    const answer = await codeScan().runReview(root, undefined, undefined, [reference])
+    const answer = await codeScan().runReview(root, undefined, undefined, [referenceOf(inCode)])
     const { project, gapReviews = [] } = granted(answer, i18n.t('codeScan.scanFailed'))
-    const found = operationIn(gapReviews, issue)
+    const found = operationIn(gapReviews, inCode)
     if (!found) throw new Error(i18n.t('scanFlow.noEvidence'))
     const gaps = markOf(operation)?.gaps ?? []
     const known = {
@@ -167,15 +169,20 @@ function takeOver(
   operations: ScanOperation[],
 ): Promise<void> {
   const gaps = operations[0]?.gaps ?? []
-  return writeValidOperation(issue, issue.operation, (document) => {
+  const to = { method: issue.method, path: operations[0]?.address ?? issue.path }
+  const write = (document: OpenApiDocument) => {
     const merged = mergeReviewedOperations(document, reviewed, project.operations, operations)
     const { operation } = findOperation(merged, issue)!
-    return marked(merged, issue, operation, {
+    const known = marked(merged, issue, operation, {
       gaps,
       status: statusFor(gaps),
       aiReviewedAt: new Date().toISOString(),
+      ...(to.path !== issue.path && { foundAt: markOf(operation)?.foundAt ?? issue.path }),
     })
-  })
+    if (to.path === issue.path) return known
+    return moveOperation(known, issue, to, findOperation(known, issue)!.operation)
+  }
+  return writeValidOperation(issue, issue.operation, write, to.path)
 }
 
 /** A person vouches for the operation, or does so no more. */

@@ -29,14 +29,19 @@ export function writeOperation(place: OperationPlace, opened: Operation, change:
   changeDocument(place.documentId, (document) => ifSame(document, place, opened, change))
 }
 
-/** The same for what must not break a rule of OpenAPI. Faults of other operations are none of this one. */
+/**
+ * The same for what must not break a rule of OpenAPI. Faults of other operations are none of this one.
+ *
+ * @param path where the operation stands then
+ */
 export async function writeValidOperation(
   place: OperationPlace,
   opened: Operation,
   change: Change,
+  path = place.path,
 ): Promise<void> {
   const changed = ifSame(documentAt(place), place, opened, change)
-  validDocument(await codeScan().validateDocument(documentPart(changed, [place.path])))
+  validDocument(await codeScan().validateDocument(documentPart(changed, [path])))
   writeOperation(place, opened, change)
 }
 

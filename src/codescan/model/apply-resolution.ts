@@ -7,6 +7,7 @@ import { untoldResponse, withOpen } from './gaps'
 import { isSame } from './merge-values'
 import { isNothing, ProposedSchemas } from './proposed-schema'
 import type { GapResolution, ScanMedia, ScanOperation, ScanResponse } from './records'
+import { fittingAddress } from './right-addresses'
 import { signedInBy, withoutCredentials } from './signed-in-by'
 
 /**
@@ -22,11 +23,20 @@ export function applyResolution(
   components?: unknown,
   securitySchemes?: unknown,
 ): ScanOperation | undefined {
-  const { bodySchema, querySchema, headerSchema, cookieSchema, responseSchemas, sseEvents } = resolution
+  const { bodySchema, responseSchemas, sseEvents } = resolution
+  const { pathSchema, querySchema, headerSchema, cookieSchema } = resolution
   const { bodyRequired, signIn, unproven = [] } = resolution
   const schemas = new ProposedSchemas(components)
   const changed = { ...operation }
   const closed = new Set<string>()
+  const address = fittingAddress(operation.path, resolution.address)
+  if (address !== undefined && !unproven.includes('path')) {
+    closed.add('path-dynamic')
+    // What the scan could not follow had a server of its own.
+    delete changed.servers
+    delete changed.address
+    if (address !== operation.path) changed.address = address
+  }
   // What another file says is not ours to change.
   if (isSaid(bodySchema) && !isReference(operation.requestBody)) {
     closed.add('body-unknown')
@@ -44,6 +54,7 @@ export function applyResolution(
   if (typeof bodyRequired === 'boolean' && changed.requestBody && !isReference(changed.requestBody))
     changed.requestBody = { ...changed.requestBody, required: bodyRequired }
   for (const [place, schema] of [
+    ['path', pathSchema],
     ['query', querySchema],
     ['header', headerSchema],
     ['cookie', cookieSchema],
@@ -62,12 +73,12 @@ export function applyResolution(
     changed.responses = withReplies(operation, replies as [string, Said | null][], schemas)
     // Refusals alone are no answer, and their bodies are often unclear.
     const answers = changed.responses.filter(({ statusCode }) => !/^[45]/.test(statusCode))
-    if (answers.length > 0) closed.add('response-unknown')
+    // `{ 200: null, 403: … }`: somebody has found out that it never succeeds.
+    const isRefused = replies.some(([status, schema]) => schema === null && /^2/.test(status))
+    const isTold = answers.length > 0 || isRefused
+    if (isTold) closed.add('response-unknown')
     const content = answers.flatMap((response) => response.content ?? [])
-    if (
-      answers.length > 0 &&
-      content.every(({ schema, itemSchema }) => schemas.saysAll(schema ?? itemSchema))
-    )
+    if (isTold && content.every(({ schema, itemSchema }) => schemas.saysAll(schema ?? itemSchema)))
       closed.add('response-schema-unknown')
   }
   if (isSchema(sseEvents)) {
@@ -186,16 +197,19 @@ function withParameters(
       ([name, schema]) => isRecord(schema) && !(place === 'header' && isNoParameter.test(name)),
     ),
   )
-  const inQuery = new Set(parameters.flatMap((one) => (one.in === 'query' ? [one.name] : [])))
   const kept = parameters.flatMap((parameter): Parameter[] => {
     const name = parameter.name ?? ''
-    // Types of variables in the path come with the query, unless that has a parameter of the same name.
-    const isOfPath = parameter.in === 'path' && place === 'query' && !inQuery.has(name)
-    const schema = isOfPath || parameter.in === place ? proposed.get(name) : undefined
+    const schema = parameter.in === place ? proposed.get(name) : undefined
     if (!schema) return [parameter]
     proposed.delete(name)
-    if (isNothing(schema)) return isOfPath ? [parameter] : []
-    if (isOfPath) return [{ ...parameter, schema: schemas.inferred(parameter.schema, schema as JsonObject) }]
+    // What stands in the path is there, and always sent.
+    if (place === 'path')
+      return [
+        isNothing(schema)
+          ? parameter
+          : { ...parameter, schema: schemas.inferred(parameter.schema, schema as JsonObject) },
+      ]
+    if (isNothing(schema)) return []
     return [
       {
         ...parameter,
@@ -205,7 +219,7 @@ function withParameters(
     ]
   })
   const added = [...proposed].flatMap(([name, schema]): Parameter[] => {
-    if (isNothing(schema)) return []
+    if (isNothing(schema) || place === 'path') return []
     const { description, ...rest } = recordOf(schema)
     return [
       {

@@ -43,6 +43,8 @@ export function toOperation(scanned: ScanOperation): Operation {
     review: ______,
     differences: _______,
     securitySchemes: ________,
+    address: _________,
+    foundAt: __________,
     parameters,
     requestBody,
     responses,

@@ -61,6 +61,7 @@ function mergeOperation(
   take('operationId', () => wanted.operationId)
   take('tags', () => wanted.tags)
   take('security', () => wanted.security)
+  take('servers', () => wanted.servers)
   take('parameters', () => wanted.parameters && overlaidParameters(current.parameters, wanted.parameters))
   take('requestBody', () => wanted.requestBody && overlaidBody(current.requestBody, wanted.requestBody))
   take('responses', () => {

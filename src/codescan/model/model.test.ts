@@ -459,12 +459,16 @@ test.each<[string, Partial<ScanOperation>, Partial<GapResolution>, object]>([
       requestBody: { content: [...media({}), { mediaType: 'multipart/form-data', schema: text }] },
     },
     {
-      querySchema: { properties: { id: { type: 'integer' } } },
+      pathSchema: { properties: { id: { type: 'integer' }, other: text } },
+      querySchema: { properties: { id: text } },
       bodySchema: { ...text, contentMediaType: 'application/json' },
     },
     {
       gaps: [],
-      parameters: [{ in: 'path', required: true, schema: { type: 'integer' } }],
+      parameters: [
+        { in: 'path', required: true, schema: { type: 'integer' } },
+        { in: 'query', name: 'id', required: false, schema: text },
+      ],
       requestBody: { content: media(text) },
     },
   ],
@@ -981,6 +985,56 @@ test.each<[string, Partial<ScanOperation>, Partial<GapResolution>, object]>([
     },
     { responseSchemas: { 200: { anyOf: [{ properties: { size: text } }] } } },
     { responses: [{ content: [{ schema: { type: 'object', properties: { name: text, size: text } } }] }] },
+  ],
+  [
+    'what else something is, and whether it can be null',
+    {
+      responses: ['200', '201'].map((statusCode) => ({
+        statusCode,
+        description: '',
+        content: media({
+          properties: {
+            one: { anyOf: [{ $ref: '#/components/schemas/Pet' }, { type: 'null' }] },
+            other: { type: ['object', 'null'], properties: { name: text } },
+          },
+        }),
+      })),
+    },
+    {
+      responseSchemas: {
+        200: { properties: { one: { properties: { size: text } }, other: { properties: { size: text } } } },
+        201: {
+          properties: {
+            one: { type: 'object', properties: { size: text } },
+            other: { type: 'object', properties: { size: text } },
+          },
+        },
+      },
+    },
+    {
+      responses: [
+        {
+          one: { anyOf: [{ properties: { size: text } }, { type: 'null' }] },
+          other: { type: ['object', 'null'] },
+        },
+        {
+          one: { type: 'object', properties: { name: text, size: text } },
+          other: { type: 'object', properties: { name: text, size: text } },
+        },
+      ].map((properties) => ({ content: [{ schema: { properties } }] })),
+    },
+  ],
+  [
+    'that each call is refused',
+    { gaps: ['response-unknown'], responses: [{ statusCode: '403', description: 'No' }] },
+    { responseSchemas: { 200: null } },
+    { gaps: [], responses: [{ statusCode: '403', description: 'No' }] },
+  ],
+  [
+    'that there are no other fields',
+    { requestBody: { content: media({ properties: { name: text, old: text }, required: ['name', 'old'] }) } },
+    { bodySchema: { type: 'object', properties: { name: text }, additionalProperties: false } },
+    { requestBody: { content: [{ schema: { properties: { name: text }, required: ['name'] } }] } },
   ],
   [
     'that a text is JSON',

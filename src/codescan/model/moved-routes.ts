@@ -22,7 +22,7 @@ import { findOperation, operationsOf } from '../../openapi/reading/operations'
 import { markOf, reviewMark } from './scan-marks'
 import { inOneSpelling, type Paths, spelledAs, withVariables } from './spelled-paths'
 
-interface MovedRoute {
+export interface MovedRoute {
   method: string
   from: string
   to: string

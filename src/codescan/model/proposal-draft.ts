@@ -10,6 +10,7 @@ export function proposalDraftText({ confidence: _, rationale: __, ...schemas }: 
 /** The members of a proposal that hold schemas. */
 export const schemaNames = [
   'bodySchema',
+  'pathSchema',
   'querySchema',
   'headerSchema',
   'cookieSchema',
@@ -22,7 +23,7 @@ export function checkEditedProposal(draft: string, { confidence, rationale }: Ga
   const edited = tryJson(draft)
   if (edited === undefined) throw new Error('Invalid JSON. Fix the schema before accepting.')
   if (!isRecord(edited)) throw new Error('The proposal must be a JSON object.')
-  if (!schemaNames.some((name) => edited[name])) {
+  if (![...schemaNames, 'address', 'signIn'].some((name) => edited[name])) {
     throw new Error('Add at least one schema fragment before accepting.')
   }
   return { ...edited, confidence, ...(rationale && { rationale }) }

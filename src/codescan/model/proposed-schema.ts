@@ -50,6 +50,14 @@ const mayBe = ({ type }: JsonObject, kind: string): boolean =>
 const alternativesOf = (schema: unknown): JsonObject[] =>
   listOf(recordOf(schema).anyOf ?? recordOf(schema).oneOf).map(recordOf)
 
+/** `type: ['object', 'null']` without its null. */
+function withoutNull({ type, ...schema }: JsonObject): JsonObject {
+  const [kind, ...others] = listOf(type).filter((one) => one !== 'null')
+  return kind === undefined
+    ? { ...schema, ...(type !== undefined && { type }) }
+    : { ...schema, type: others.length > 0 ? [kind, ...others] : kind }
+}
+
 /** What is said of a value beside what it can be. */
 const wordsOf = (schema: JsonObject): JsonObject =>
   Object.fromEntries(
@@ -89,7 +97,7 @@ export class ProposedSchemas {
     const hasParts = isRecord(whole.properties) || isRecord(whole.items) || Array.isArray(whole.allOf)
     // Something that may also be null, or else: `anyOf: [{ properties: … }, { type: 'null' }]`
     const choices = alternativesOf(whole).length > 0 || !hasParts ? alternativesOf(whole) : [whole]
-    const all = choices.filter(({ type }) => type !== 'null')
+    const all = choices.filter(({ type }) => type !== 'null').map(withoutNull)
     const sent = alternativesOf(wanted)
     if (all.length > 0 && sent.length > 0) {
       const { anyOf: _, oneOf: __, ...rest } = wanted
@@ -98,6 +106,10 @@ export class ProposedSchemas {
       const whatItIs = merged.length === 1 ? merged[0] : { [word]: merged }
       return { ...whatItIs, ...wordsOf(whole), ...rest }
     }
+    // `type: 'object'` says that it is never null.
+    const [only] = all
+    if (only && all.length === 1 && choices.length > 1 && typeof wanted.type === 'string')
+      return { ...this.#merged(only, wanted), ...wordsOf(whole), ...wordsOf(wanted) }
     const { [incompleteMark]: unknown, ...own } = this.#joined(known)
     const isOther = ['$ref', 'allOf', 'anyOf', 'oneOf', 'enum', 'const'].some((name) => name in wanted)
     const { additionalProperties: others } = wanted
@@ -290,6 +302,9 @@ export class ProposedSchemas {
     )
     const nameOf = (name: string) => (name in said ? name : (added.get(plainName(name)) ?? name))
     const properties = Object.fromEntries(Object.entries(known).map(([name, one]) => [nameOf(name), one]))
+    // Nothing beside these, where more was known
+    if (wanted.additionalProperties === false && own.additionalProperties !== false)
+      for (const name of Object.keys(properties)) if (!(name in said)) delete properties[name]
     for (const [name, schema] of Object.entries(said)) {
       if (isNothing(schema)) delete properties[name]
       else setMember(properties, name, isRecord(schema) ? this.#merged(properties[name], schema) : schema)
@@ -298,7 +313,9 @@ export class ProposedSchemas {
     // A list that also names what the proposal does not describe is that of all fields.
     const isOfAll = listOf(wanted.required).some((name) => isOther(name) && String(name) in properties)
     const isNeeded = (name: unknown) =>
-      isOther(name) ? !isOfAll : wanted.required === undefined && String(name) in properties
+      isOther(name)
+        ? !isOfAll && String(name) in properties
+        : wanted.required === undefined && String(name) in properties
     const before = listOf(own.required).map((name) => nameOf(String(name)))
     const required = new Set([...before.filter(isNeeded), ...listOf(wanted.required)])
     const { required: _, ...rest } = { ...own, ...wanted }

@@ -30,6 +30,10 @@ export interface ScanOperation extends JsonObject {
   securitySchemes?: JsonObject
   /** Where the handler is defined. */
   origin?: CodePlace
+  /** Where it answers, as a review has found out: it moves there with that. */
+  address?: string
+  /** The path that following the code has led to, if that was not the right one. */
+  foundAt?: string
   /** What a model concluded. */
   review?: { outcome: 'applied' | 'no-change' | 'insufficient'; at: string; model: string }
 }
@@ -120,6 +124,8 @@ export interface GapReview extends JsonObject {
     schemas?: JsonObject
     /** All ways to sign in that the project is known to have, by their names. */
     securitySchemes?: unknown
+    /** What stands before the addresses of all operations. */
+    servers?: unknown
     /** The folder that was scanned: more of its code may be asked for. */
     root?: string
     /** The whole contract is to be looked at, not only its gaps. */
@@ -137,6 +143,10 @@ export type SecurityNeed = SecurityScheme | SecurityScheme[]
 
 /** What a model proposes for one route. A body that is sent in several media types has a list of schemas. */
 export interface GapResolution extends JsonObject {
+  /** Where the operation answers. */
+  address?: string
+  /** The types of the variables in its path. */
+  pathSchema?: unknown
   bodySchema?: unknown
   /** Whether a call without any body fails. */
   bodyRequired?: boolean

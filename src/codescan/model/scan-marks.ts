@@ -18,6 +18,8 @@ export interface ScanReviewMark {
   differences?: string[]
   /** Where the handler is defined. */
   source?: CodePlace
+  /** The path that following the code leads to, where that is not the right one. */
+  foundAt?: string
   /** The fingerprint of what the code said when the operation was last brought up to date. */
   code?: string
   /** What a model concluded. */
@@ -52,7 +54,7 @@ export function mergeScanReview(
 ): OpenApiDocument {
   const paths = { ...document.paths }
   for (const scanned of operations) {
-    const { method, path, origin, review, differences = [] } = scanned
+    const { method, path, origin, foundAt, review, differences = [] } = scanned
     const item = ownMember(paths, path) as PathItem | undefined
     const operation = getOperation(item, method)
     if (!operation) continue
@@ -69,6 +71,7 @@ export function mergeScanReview(
       gaps,
       ...(differences.length > 0 && { differences }),
       ...(origin && { source: origin }),
+      ...(foundAt && { foundAt }),
       ...(review && { ai: review }),
       status: isSame && known?.status === 'complete' ? 'complete' : statusFor(gaps, differences),
     }

@@ -17,6 +17,8 @@ interface RouteTreeProps {
   operations: readonly ScanOperation[]
   /** By the reference of their operation. */
   reviewable: ReadonlyMap<string, GapReview>
+  /** Those whose code is as it was when the document was made of it. */
+  known: ReadonlySet<string>
   current: string | undefined
   onOpen: (reference: string) => void
   onReview: (references: ReadonlySet<string>) => void
@@ -26,7 +28,7 @@ interface RouteTreeProps {
 const openOf = ({ gaps, differences = [] }: ScanOperation) => [...gaps, ...differences]
 
 /** The operations in groups; the ticked ones are those that a model will be asked about. */
-export function RouteTree({ operations, reviewable, current, onOpen, onReview }: RouteTreeProps) {
+export function RouteTree({ operations, reviewable, known, current, onOpen, onReview }: RouteTreeProps) {
   const { t } = useTranslation()
   const labels = useTreeLabels()
   const gapLabel = useGapLabel()
@@ -48,8 +50,14 @@ export function RouteTree({ operations, reviewable, current, onOpen, onReview }:
   const nodes = useMemo(() => routeGroups(shown), [shown])
   const count = shown.length
 
-  const pending = () => new Set(withGaps.map(referenceOf).filter((reference) => reviewable.has(reference)))
-  const [chosen, setChosen] = useState<ReadonlySet<string>>(pending)
+  const amongReviewable = (those: readonly ScanOperation[]) =>
+    new Set(those.map(referenceOf).filter((reference) => reviewable.has(reference)))
+  // What is read from code can be wrong where nothing seems to be missing: a model looks at all that is new.
+  const [chosen, setChosen] = useState<ReadonlySet<string>>(() =>
+    amongReviewable(
+      operations.filter((one) => openOf(one).length > 0 || !(one.review || known.has(referenceOf(one)))),
+    ),
+  )
   const choose = (reference: string, isChosen: boolean) => {
     const next = new Set(chosen)
     if (isChosen) next.add(reference)
@@ -72,7 +80,7 @@ export function RouteTree({ operations, reviewable, current, onOpen, onReview }:
           <Checkbox checked={onlyGaps} onChange={({ target }) => setOnlyGaps(target.checked)} />
           {t('scanFlow.onlyGaps')}
         </label>
-        <Button size="xs" variant="ghost" onClick={() => setChosen(pending())}>
+        <Button size="xs" variant="ghost" onClick={() => setChosen(amongReviewable(withGaps))}>
           {t('scanFlow.selectGaps')}
         </Button>
         <Button size="xs" variant="ghost" disabled={chosen.size === 0} onClick={() => setChosen(new Set())}>
@@ -139,6 +147,7 @@ export function RouteTree({ operations, reviewable, current, onOpen, onReview }:
       <details className="kr-scan-details">
         <summary>{t('scanFlow.aiReview')}</summary>
         <p>{t('scanFlow.selectionHint')}</p>
+        <p>{t('codeScan.reviewOfAll', { button: t('scanFlow.selectGaps') })}</p>
         <p>{t('codeScan.reviewSteps')}</p>
         <p>{t('scanFlow.privacy')}</p>
       </details>

@@ -18,6 +18,7 @@ interface ScanReviewWorkspaceProps {
   document: OpenApiDocument
   /** The operations that a model can be asked about. */
   reviews: readonly GapReview[]
+  known: ReadonlySet<string>
   onReview: (references: ReadonlySet<string>) => void
   onEdit: (operation: ScanOperation, edited: Operation) => Promise<void>
   onEditingChange: (isEditing: boolean) => void
@@ -40,6 +41,7 @@ export function ScanReviewWorkspace(props: ScanReviewWorkspaceProps) {
       <RouteTree
         operations={sorted}
         reviewable={reviewable}
+        known={props.known}
         current={currentReference}
         onOpen={setCurrentReference}
         onReview={onReview}

@@ -8,6 +8,7 @@ import { unchangedRoutes } from '../model/compare-sidecars'
 import { inDocument } from '../model/in-document'
 import type { MergedScan } from '../model/merge-scan'
 import type { ScanOperation, ScanResult, ScanSidecar } from '../model/records'
+import { asCorrectedIn, withCorrected } from '../model/right-addresses'
 import { snapshotFor } from '../model/state-of-code'
 import { documentFrom } from './scanned-folders'
 
@@ -33,16 +34,18 @@ export interface BegunResult {
 export async function beginWithDocument(
   root: string,
   previous: ScanSidecar | null,
-  result: ScanResult,
+  found: ScanResult,
 ): Promise<BegunResult> {
   const target = await documentFrom(root, previous)
-  if (!target) return { result, leftOut: [], error: '' }
+  if (!target) return { result: found, leftOut: [], error: '' }
   const text = await textOfDocument(target.id)
   const document = await readDocumentText(text)
-  if (!document) return { result, leftOut: [], error: i18n.t('codeScan.mergeInvalidCurrent') }
+  if (!document) return { result: found, leftOut: [], error: i18n.t('codeScan.mergeInvalidCurrent') }
   const known = snapshotFor(document, previous)
   const before = known ?? { routes: [] }
-  const merged = await mergeInto(document, result.document, { routes: [], document: before.document })
+  const result = asCorrectedIn(document, found)
+  const base = before.document && withCorrected(document, before.document as OpenApiDocument)
+  const merged = await mergeInto(document, result.document, { routes: [], document: base })
   const unchanged = unchangedRoutes(before, result.sidecar)
   return {
     ...inDocument(result, merged, { document, unchanged }),

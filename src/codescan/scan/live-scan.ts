@@ -20,6 +20,7 @@ import { type DiscoveredRoute, mergeDiscoveredRoutes, readDiscoveredRoutes } fro
 import { asInDocument } from '../model/in-document'
 import { mergeReviewedOperations } from '../model/merge-reviewed-operations'
 import type { GapReview, ScannedService, ScanOperation, ScanResult, ScanSidecar } from '../model/records'
+import { atRightAddresses } from '../model/right-addresses'
 import { inPathOrder, referenceOf } from '../model/routes'
 import { componentsOf, reportOf } from '../model/scan-result'
 import { spelledAs } from '../model/spelled-paths'
@@ -302,14 +303,11 @@ async function complete(
   completed: OpenApiDocument,
   operations: ScanOperation[],
 ): Promise<void> {
-  const document = validDocument(await codeScan().validateDocument(completed))
+  const moved = atRightAddresses({ ...known, document: completed, project: { ...known.project, operations } })
+  const document = validDocument(await codeScan().validateDocument(moved.document))
   if (get().result !== known) return
-  const project = {
-    ...known.project,
-    operations,
-    components: componentsOf(document, known.project.components),
-  }
-  const result = { ...known, project, document, documentValid: true, report: reportOf(project, known.report) }
+  const project = { ...moved.project, components: componentsOf(document, known.project.components) }
+  const result = { ...moved, project, document, documentValid: true, report: reportOf(project, known.report) }
   set({ before: known.document, result, step: 'result', review: undefined })
   keepCompleted()
   forget(reviewKey)

@@ -9,7 +9,7 @@ import { Button } from '../../ui-kit/button'
 import { CircleCheck } from '../../ui-kit/icons'
 import { Notice } from '../../ui-kit/notice'
 import { reportFrameworkLabel } from '../frameworks/catalogs'
-import { compareSidecars } from '../model/compare-sidecars'
+import { compareSidecars, unchangedRoutes } from '../model/compare-sidecars'
 import type { ScanResult } from '../model/records'
 import { referenceOf } from '../model/routes'
 import { spelledAs } from '../model/spelled-paths'
@@ -38,6 +38,16 @@ export function ResultStep({ scan, result, target, onEditingChange, onDirtyChang
     () => compareSidecars(previousSidecar, sidecar),
     [previousSidecar, sidecar],
   )
+  const known = useMemo(() => {
+    if (!target || !previousSidecar || !sidecar) return new Set<string>()
+    const spelled = spelledAs(document)
+    const unchanged = unchangedRoutes(previousSidecar, sidecar)
+    return new Set(
+      sidecar.routes
+        .filter((route) => unchanged.has(referenceOf(route)))
+        .map((route) => referenceOf({ ...route, path: spelled(route.path) })),
+    )
+  }, [target, previousSidecar, sidecar, document])
   const kept = useMemo(() => {
     const spelled = spelledAs(document)
     return removed.filter(({ method, path }) =>
@@ -112,6 +122,7 @@ export function ResultStep({ scan, result, target, onEditingChange, onDirtyChang
           operations={project.operations}
           document={document}
           reviews={result.gapReviews ?? []}
+          known={known}
           onReview={reviewGaps}
           onEdit={saveOperation}
           onEditingChange={onEditingChange}

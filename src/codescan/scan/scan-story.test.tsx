@@ -196,6 +196,8 @@ test('a model is asked about what its user has ticked, and the document says wha
   expect(shown()).toEqual(['/orders', '/pets', '/users'])
   fireEvent.click(screen.getByLabelText('Needs review'))
   expect(shown()).toHaveLength(4)
+  // Also the one that seems to lack nothing.
+  await button('Review selected (4)')
   await press('Clear selection')
   expect((await button('Review selected (0)')).disabled).toBe(true)
   await press('Select pending endpoints')
@@ -243,6 +245,8 @@ test('what somebody has taken out of the document comes back one by one, and wha
   isClosed = await open()
   await scan()
   await screen.findByText('1 new · 1 removed')
+  // All of them say what they said when the document was made.
+  await button('Review selected (0)')
   const leftOut = () =>
     screen.queryAllByText('Add').map((add) => add.closest('li')!.querySelector('code')!.textContent)
   expect(leftOut()).toEqual(['/orders', '/users', '/visits'])

@@ -11,6 +11,8 @@ const longestSchemas = 30_000
 
 /** What a model's answer can say, by the gaps that this closes. */
 const answerFor: Record<string, string> = {
+  'path-dynamic': 'address',
+  'path-param-untyped': 'pathSchema',
   'auth-unknown': 'signIn',
   'body-unknown': 'bodySchema',
   'body-schema-unknown': 'bodySchema',
@@ -23,6 +25,8 @@ const answerFor: Record<string, string> = {
 
 /** What is wanted where the contract has no place for it yet, or nothing open there. */
 const wanted: Record<string, string> = {
+  'path-dynamic': 'operation: at which address the program answers it',
+  'path-param-untyped': 'path: the type of each variable',
   'auth-unknown': 'security: whether it is right',
   'body-unknown': 'requestBody: whether there is one, and what is in it',
   'body-schema-unknown': 'requestBody: whether it is right and complete',
@@ -61,7 +65,7 @@ export class ContractView {
     for (const name of Object.keys(fitting)) this.#seen.add(name)
     return {
       asked: [...new Set([...gaps.flatMap((gap) => answerFor[gap] ?? []), ...told])],
-      open: [...open, ...missing.map((gap) => wanted[gap])],
+      open: [...open, ...missing.map((gap) => wanted[gap]), ...unusualIn(operation, gaps)],
       contract: publicPart(withoutMarks(contract)),
       schemas: publicPart(fitting),
     }
@@ -78,6 +82,21 @@ export class ContractView {
       (name) => name in this.schemas && !this.#seen.has(name),
     )
   }
+}
+
+/** What following the code has not found, though most have it: it may have lost the way. */
+function unusualIn(
+  { method, requestBody, responses = [] }: ScanOperation,
+  gaps: readonly string[],
+): string[] {
+  const isGiven = !requestBody && /^(?:post|put|patch)$/i.test(method) && !gaps.includes('body-unknown')
+  const isAnswered = responses.some(({ statusCode }) => /^(?:2|default$)/.test(statusCode))
+  return [
+    ...(isGiven ? ['requestBody: none was found; whether there is one'] : []),
+    ...(isAnswered || gaps.includes('response-unknown')
+      ? []
+      : ['responses: none with 2xx was found; whether there is one']),
+  ]
 }
 
 /** Who has written which part is told to people. */

@@ -32,7 +32,7 @@ export interface Asking {
 }
 
 /** Tells a model how to get more code, whatever it is asked. */
-export const lookingUp = `Look up what decides and isn't shown before you answer. {"needs": ["Role.update", "src/app.ts:120-260", "src/auth/", "\\"parseInt8\\""]}, and nothing beside it, brings up to ${mostNeeded} pieces of the project: the code of a name (with its class, module or package before it, where others have the same name), a file or some of its lines, the names of the files in a folder, or the places where certain words stand, in quotes of their own. You may do so ${mostLookUps} times: rather look than guess.`
+export const lookingUp = `Look up what decides and isn't shown before you answer. {"needs": ["Role.update", "src/app.ts:120-260", "src/auth/", "\\"parseInt8\\""]}, and nothing beside it, brings up to ${mostNeeded} pieces of the project: the code of a name (with its class, module or package before it, where others have the same name), a file or some of its lines, the names of the files in a folder, or the places where certain words stand, in quotes of their own. There is room for some 800 lines at a time: of long files, ask for lines. You may do so ${mostLookUps} times: rather look than guess.`
 
 /** A model that is asked about a project, one question after the other. It may look up more code before it answers. */
 export class Conversation {

@@ -76,6 +76,14 @@ export class KnownPrograms {
     program.notes ??= ask()
     return unlessAborted(asking.signal, program.notes)
   }
+
+  /** Who has looked into one of its operations may know better: the next ones hear of it. */
+  async correct(root: string, said: string): Promise<void> {
+    const notes = await this.#all.get(root)?.notes
+    if (!notes) return
+    const known = String(notes.corrections ?? '')
+    if (!known.includes(said)) notes.corrections = clipped(`${known}${said}\n`, longestNote)
+  }
 }
 
 const inShort = ({ method, path, origin }: ScanOperation) =>

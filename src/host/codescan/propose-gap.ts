@@ -1,7 +1,10 @@
-import { isRecord, type JsonObject } from '../../base/record'
+import { findModelJson } from '../../ai/model/model-json'
+import { clipped } from '../../base/clipped'
+import { isRecord, isText, type JsonObject, recordOf } from '../../base/record'
 import { applyResolution } from '../../codescan/model/apply-resolution'
 import { withOpen } from '../../codescan/model/gaps'
 import type { GapResolution, GapReview, ScanOperation } from '../../codescan/model/records'
+import { formatOperationRef } from '../../openapi/operation-ref'
 import { publicPart } from '../../openapi/secrets/document'
 import { publicSource } from '../../openapi/secrets/public-source'
 import { ContractView, canBeAsked } from './contract-view'
@@ -10,36 +13,45 @@ import { aboutOperation, lastLook } from './instructions'
 import { type Proposal, readResolution } from './read-resolution'
 
 /** An answer that was corrected is looked at again, but not for ever. */
-const mostLooks = 2
+const mostLooks = 3
+const longestCorrection = 600
 
 /**
  * Asks a model for what the code of one operation says beyond what was found by following it, and lets it read the
  * contract again as its answer has made it.
  *
  * @param program what holds for all operations of the program
+ * @param correct hears what of that is wrong
  */
 export async function proposeGap(
   { method, path, request }: GapReview,
   asking: Asking,
   program: () => Promise<JsonObject | undefined> = async () => undefined,
+  correct: (said: string) => void = () => {},
 ): Promise<Proposal> {
-  const { handlerSource, gaps, schemas = {}, securitySchemes = {}, audit = false } = request
+  const { handlerSource, gaps, schemas = {}, securitySchemes = {}, servers, audit = false } = request
   if (gaps.length > 0 && !canBeAsked(gaps) && !audit) return nothingToAsk
   const model = new Conversation(aboutOperation, asking)
   const contract = (isRecord(request.contract) ? request.contract : {}) as ScanOperation
   const view = new ContractView(schemas)
+  const ask = async (question: object) => {
+    const answer = await model.ask(question)
+    const { correction } = recordOf(findModelJson(answer, (one) => isRecord(one) && 'correction' in one))
+    if (isText(correction)) correct(clipped(correction, longestCorrection))
+    return readResolution(answer)
+  }
   try {
     const known = await program()
     asking.onStep?.('handler')
-    const answer = await model.ask({
-      operation: `${method.toUpperCase()} ${path}`,
+    let proposal = await ask({
+      operation: formatOperationRef(method, path),
       ...(audit && { audit }),
       ...view.of(contract, gaps),
       securitySchemes: publicPart(securitySchemes),
+      ...(servers !== undefined && { servers: publicPart(servers) }),
       ...(known && { program: known }),
       handlerSource: publicSource(handlerSource),
     })
-    let proposal = readResolution(answer)
     for (let looks = 0; looks < mostLooks && proposal.success; looks++) {
       const { outcome, ...said } = proposal.resolution
       const applied = (!outcome && applyResolution(contract, said, schemas, securitySchemes)) || contract
@@ -47,8 +59,11 @@ export async function proposeGap(
       if (!changes(proposal.resolution) && !isUnread) break
       asking.onStep?.('check')
       const { asked: _, ...now } = view.of(applied, applied.gaps ?? [])
-      const added = applied.securitySchemes && { securitySchemes: applied.securitySchemes }
-      const next = readResolution(await model.ask({ ...now, ...added, note: lastLook }))
+      const added = {
+        ...(applied.address !== undefined && { operation: formatOperationRef(method, applied.address) }),
+        ...(applied.securitySchemes && { securitySchemes: applied.securitySchemes }),
+      }
+      const next = await ask({ ...now, ...added, note: lastLook })
       // Who finds nothing wrong may say so in any words.
       if (!next.success) break
       if (next.resolution.outcome) {

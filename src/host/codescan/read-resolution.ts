@@ -38,8 +38,9 @@ export function readResolution(content: string): Proposal {
   const confidence = ['high', 'medium', 'low'].find((one) => one === answer.confidence) ?? 'medium'
   const signIn = signInOf(answer.signIn)
   const unproven = unprovenIn(answer)
-  const { bodyRequired } = answer
+  const { address, bodyRequired } = answer
   const said = {
+    ...(typeof address === 'string' && address.startsWith('/') && { address }),
     ...(signIn && { signIn }),
     ...(typeof bodyRequired === 'boolean' && { bodyRequired }),
     ...(unproven.length > 0 && { unproven }),
@@ -51,6 +52,7 @@ export function readResolution(content: string): Proposal {
   }
   const schemas: JsonObject = {
     bodySchema: schemaIn(answer.bodySchema),
+    pathSchema: parametersIn(answer.pathSchema),
     querySchema: parametersIn(answer.querySchema),
     headerSchema: parametersIn(answer.headerSchema),
     cookieSchema: parametersIn(answer.cookieSchema),
@@ -79,7 +81,7 @@ export function readResolution(content: string): Proposal {
 }
 
 const isAnswer = (value: unknown) =>
-  isRecord(value) && ['outcome', 'signIn', 'proof', ...schemaNames].some((name) => name in value)
+  isRecord(value) && ['outcome', 'address', 'signIn', 'proof', ...schemaNames].some((name) => name in value)
 
 /** The same in several media types. */
 const isList = (value: unknown): value is JsonObject[] =>
@@ -131,7 +133,7 @@ const whole = <Value>(all: (Value | undefined)[]): Value[] | undefined =>
   all.every((one) => one !== undefined) ? all : undefined
 
 function schemeOf(said: unknown): SecurityScheme | undefined {
-  const { type, scheme, in: place, name } = recordOf(said)
+  const { type, scheme, in: place, name, description } = recordOf(said)
   if (type === 'http' && /^(?:bearer|basic|digest)$/i.test(String(scheme)))
     return { type, scheme: String(scheme).toLowerCase() }
   if (
@@ -140,6 +142,6 @@ function schemeOf(said: unknown): SecurityScheme | undefined {
     typeof name === 'string' &&
     name
   )
-    return { type, in: place, name }
+    return { type, in: place, name, ...(typeof description === 'string' && { description }) }
   return isRecord(said) && Object.keys(said).length === 0 ? {} : undefined
 }

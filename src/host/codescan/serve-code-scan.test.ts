@@ -344,10 +344,10 @@ test('a model that lacks some code names it, and answers once it has that', asyn
     writeFileSync(join(root, path), text)
   }
   const { post, questions } = modelSaying(
-    { paths: '' },
+    { paths: 'No prefix' },
     { needs: ['Role.update', 'PetUpdate', 'datasource', 'nowhere'] },
     { bodySchema: { type: 'object' } },
-    { outcome: 'no-change', proof: { body: 'src/roles.py:4', signIn: null } },
+    { outcome: 'no-change', proof: { body: 'src/roles.py:4', signIn: null }, correction: '/api is one' },
     { outcome: 'no-change' },
     { paths: '' },
     ...[{ outcome: 'no-change' }, { outcome: 'no-change' }],
@@ -378,6 +378,7 @@ datasource:
   // What holds for all operations is known by now, and until the code is read anew.
   const propose = () => ask('code-scan:propose-gap', { review: gapReviews![1]!, ai })
   await propose()
+  expect(questions().at(-1).program).toEqual({ paths: 'No prefix', corrections: '/api is one\n' })
   await ask('code-scan:run', { root })
   await Promise.all([propose(), propose()])
   expect(questions().map(({ operation, files }) => operation ?? (files && 'all'))).toEqual([
@@ -406,15 +407,18 @@ test('a model is asked for what it may say, and understood whatever it writes ar
     return ask('code-scan:propose-gap', { review: { id: '1', method: 'get', path: '/', gaps, request }, ai })
   }
   const insufficient = { success: true, resolution: { outcome: 'insufficient' } }
-  expect(await propose('path-dynamic'), 'where it stands').toMatchObject(insufficient)
+  expect(await propose('odd'), 'what nobody could say').toMatchObject(insufficient)
   expect(post).not.toHaveBeenCalled()
   expect(await propose('path-dynamic', 'body-unknown')).toMatchObject(insufficient)
   expect(post).toHaveBeenCalledOnce()
   const [, { body }] = post.mock.calls[0]!
   expect(body, 'what a document keeps secret').not.toContain('ghp_')
   expect(JSON.parse(JSON.parse(body).messages[1].content)).toMatchObject({
-    asked: ['bodySchema'],
-    open: ['requestBody: whether there is one, and what is in it'],
+    asked: ['address', 'bodySchema'],
+    open: [
+      'operation: at which address the program answers it',
+      'requestBody: whether there is one, and what is in it',
+    ],
     contract: { responses: { 404: { description: 'None' } } },
   })
 })

@@ -115,8 +115,14 @@ export function serveCodeScan(host: Host, model: AiTransport, reader: ReaderOpti
           caller.send('code-scan:progress', { phase: 'ai-gap-request', detail: JSON.stringify(step) })
         },
       }
-      return proposeGap(review, asking, async () =>
-        root ? programs.notesOn(root, near, asking, (handlers) => read('overview', { handlers })) : undefined,
+      return proposeGap(
+        review,
+        asking,
+        async () =>
+          root
+            ? programs.notesOn(root, near, asking, (handlers) => read('overview', { handlers }))
+            : undefined,
+        (said) => void programs.correct(String(root), said),
       )
     }),
   )

@@ -160,6 +160,12 @@ test('in a file of settings a plain word is a value, too', () => {
   expect(publicSource('{"of": "shop"}', 'package.json')).toContain('shop')
 })
 
+test('a name that says which kind of secret is meant hides none', () => {
+  const kinds = 'const (\n\tSecretOrg = "org"\n\tSecretShared = "shared"\n)'
+  expect(publicSource(kinds, 'constants/secret.go')).toBe(kinds)
+  expect(publicSource('SecretOrg = "swordfish"')).not.toContain('swordfish')
+})
+
 test('what translators write is no secret, but for keys', () => {
   const texts = '{ "password": "Mot de passe", "token": "Jeton" }'
   expect(publicSource(texts, 'src/locales/fr/auth.json')).toBe(texts)

@@ -57,7 +57,7 @@ function withoutSigningKeys(source: string, isSettings: boolean): string {
  * and place, or since nobody could remember it.
  */
 export function publicSource(source: string, path = ''): string {
-  if (isSecretFile(path)) return source.replace(/\S[^\n]*/g, asGivenInCode)
+  if (isSecretFile(path)) return source.replace(/\S[^\n]*/g, (line) => asGivenInCode(line))
   if (translations.test(path)) return withoutKeys(publicText(source, asGivenInCode), asGivenInCode)
   const isSettings = settings.test(path)
   const named = isSettings

@@ -1,5 +1,6 @@
 import { inBraces, namePattern } from '../../base/names-in-braces'
 import { isPlainWord } from '../../base/plain-word'
+import { spokenName } from '../../base/secret-name'
 
 // What stands where a secret was, or will be.
 
@@ -11,8 +12,14 @@ export type StandIn = (secret: string, name?: string) => string
 export const asRedacted: StandIn = () => removed
 
 /** In source code: whoever reads it can tell that a secret is committed there, and each line keeps its number. */
-export const asGivenInCode: StandIn = (secret) =>
-  `[secret: ${secret.length} characters, given in the code]${secret.replace(/[^\n]+/g, '')}`
+export const asGivenInCode: StandIn = (secret, name = '') =>
+  isKindOfSecret(name, secret)
+    ? secret
+    : `[secret: ${secret.length} characters, given in the code]${secret.replace(/[^\n]+/g, '')}`
+
+/** `SecretOrg = "org"` is one of several kinds: whoever reads the name knows the value. */
+const isKindOfSecret = (name: string, value: string): boolean =>
+  !/\d|^key$/i.test(value) && spokenName(name) === `secret ${spokenName(value)}`
 
 /** A request that is sent with this fails with a sentence that names what is missing. */
 export const asReference = inBraces

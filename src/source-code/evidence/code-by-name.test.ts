@@ -130,9 +130,11 @@ test('where else something of that name stands is said, and what is not there', 
 })
 
 test('files, some of their lines, folders and words are shown as somebody with an editor would see them', async () => {
-  const lines = Array.from({ length: 900 }, (_, at) => `  const value${at + 1} = read(${at + 1})`)
+  const lines = Array.from({ length: 1200 }, (_, at) => `  const value${at + 1} = read(${at + 1})`)
+  const columns = Array.from({ length: 12 }, (_, at) => `  column${at} text NOT NULL,`)
   const root = project({
     'src/app.ts': `export function all() {\n${lines.join('\n')}\n  return values\n}`,
+    'db/pets.sql': `CREATE TABLE pets (\n${columns.join('\n')}\n);`,
     'src/auth/guard.ts': 'export const roles = 1',
     'src/auth/rules/admin.ts': '// roles\nexport const may = roles',
     'tests/guard.test.ts': 'roles',
@@ -145,6 +147,7 @@ test('files, some of their lines, folders and words are shown as somebody with a
   const [, left] = /\n {2}… (\d+-\d+)\n/.exec(whole)!
   expect(whole).toMatch(/^--- src\/app\.ts:1 ---\nexport function all[\s\S]*return values\n}\n/)
   expect(whole).toContain(`ask for src/app.ts:${left})`)
+  expect(await ask('"CREATE TABLE pets"')).toContain(`${columns.join('\n')}\n);`)
   expect(await ask('src/auth/')).toBe('--- src/auth/: 2 files ---\nguard.ts\nrules/admin.ts')
   expect(placesIn(await ask('"roles"'))).toEqual([
     'src/auth/guard.ts:1',

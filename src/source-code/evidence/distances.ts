@@ -1,6 +1,7 @@
 import type { OpenParts } from '../../codescan/model/scan-result'
 import { onceIn } from '../program/names'
 import { type Part, quoted } from './excerpts'
+import { leftOut } from './shown-lines'
 
 /** How far what a line names is from what the contract leaves open. */
 const away = { leading: 1, beside: 3, aside: 8 }
@@ -11,7 +12,7 @@ const step = 0.4
 const longestDetour = 15
 
 /** But not `* @return Vote[]`, which names a type. */
-const comment = /^\s*(?:\/\/|#(?!\[)|\*(?! @(?:returns?|var)\b)|\/\*)/
+const comment = /^\s*(?:\/\/|#(?!\[)|\*+(?:\/|$|\s(?!@(?:returns?|var)\b))|\/\*)/
 /** In PHP, classes are also named in quotes. */
 const unlessClass = (text: string) => (text.includes('\\') ? text.slice(1, -1) : "''")
 /** These have half of the program at hand: `func (h *Handler) list()`, `List([FromServices] Connection connection)` */
@@ -85,7 +86,16 @@ export class Distances {
       if (left < 0) break
       kept.add(at)
     }
-    return texts.flatMap((text, at) => (kept.has(at) ? text : kept.has(at - 1) ? '…' : [])).join('\n')
+    const endOfGap = (from: number) => {
+      let to = from
+      while (to + 1 < texts.length && !kept.has(to + 1)) to++
+      return to
+    }
+    // An outline has marks of its own, and no longer all lines.
+    const mark = (at: number) => (part.isOutline ? '…' : leftOut(part.line + at, part.line + endOfGap(at)))
+    return texts
+      .flatMap((text, at) => (kept.has(at) ? text : at === 0 || kept.has(at - 1) ? mark(at) : []))
+      .join('\n')
   }
 
   #linesOf(part: Part, { isAsked, isAnswered }: OpenParts): readonly Line[] {

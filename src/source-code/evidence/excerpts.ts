@@ -2,6 +2,7 @@ import type { FunctionCode, Mark, Type, TypeCode } from '../code'
 import { onceIn } from '../program/names'
 import type { Program } from '../program/program'
 import type { Located, Module } from '../program/values'
+import { isComment, withMarks } from './shown-lines'
 
 /** Lines of a file, and what of them is shown. */
 export interface Part {
@@ -54,11 +55,12 @@ export class Excerpts {
   outline({ code, module }: Located<'type'>, isAround = false): Part {
     const whole = this.#lines(module, firstLine(code), code.lastLine)
     const fields = new Set(code.fields.map(({ name }) => name.toLowerCase()))
-    const lines: (string | undefined)[] = whole.text.split('\n')
+    const lines = whole.text.split('\n')
+    const dropped = new Set<number>()
     for (const method of methodsIn(code)) {
       const [first, end] = [firstLine(method) - whole.line, method.lastLine - whole.line + 1]
       let from = first
-      while (from > 1 && isAside.test(lines[from - 1] ?? '')) from--
+      while (from > 1 && isComment(lines[from - 1]!)) from--
       const isMarked = method.marks.some(isOfData)
       // In Python, a field may be declared, and computed by a method of its name.
       const isKnown =
@@ -67,14 +69,13 @@ export class Excerpts {
       const isShown = !isAround && (isMarked || isRest)
       // Without a type that says it, only its code tells what it gives: serializers of Python compute there what they send.
       if (isShown && !saysAll(method.returns) && end - first < 60) continue
-      const named = lines.findIndex((line, at) => at >= first && line?.includes(`${method.name}(`))
-      lines.fill(undefined, isShown && named >= 0 ? named + 1 : from, end)
+      const named = lines.findIndex((line, at) => at >= first && line.includes(`${method.name}(`))
+      for (let at = isShown && named >= 0 ? named + 1 : from; at < end; at++) dropped.add(at)
     }
     // Of comments, only what tools read says something surely: `@var int`.
-    const isSaid = (line: string | undefined) =>
-      line !== undefined &&
-      !isForPeople.test(line) &&
-      (!isComment.test(line) || /@(?!return|param|throws|see|inherit)/i.test(line))
+    const isSaid = (line: string) =>
+      !isForPeople.test(line) && (!isComment(line) || /@(?!return|param|throws|see|inherit)/i.test(line))
+    const at = (number: number) => number - whole.line
     // The methods may still be shown, each by itself.
     return {
       ...whole,
@@ -83,7 +84,12 @@ export class Excerpts {
       isOutline: true,
       ...(isAround && { isAround: true }),
       lastLine: whole.line,
-      text: lines.filter(isSaid).join('\n'),
+      text: withMarks(
+        lines,
+        whole.line,
+        (number) => !dropped.has(at(number)) && isSaid(lines[at(number)]!),
+        (number) => !dropped.has(at(number)) || !lines[at(number)]!.trim(),
+      ),
     }
   }
 
@@ -91,6 +97,13 @@ export class Excerpts {
   statement(module: Module, line: number): Part {
     const lines = this.program.excerpt(module.path, line, line + mostLines).split('\n')
     return { ...this.#lines(module, line, line + statementLength(lines) - 1), is: 'value' }
+  }
+
+  /** The statement of the first line that says so. */
+  saying(module: Module, isSaid: (line: string, number: number) => boolean): Part | undefined {
+    const lines = this.program.excerpt(module.path, 1, Number.POSITIVE_INFINITY).split('\n')
+    const at = lines.findIndex((line, before) => isSaid(line, before + 1))
+    return at < 0 ? undefined : this.statement(module, at + 1)
   }
 
   /** A function with its marks. */
@@ -145,7 +158,7 @@ export class Excerpts {
 
 /** What such a type has does something: it is called, not sent. */
 export const isActing =
-  /(?:service|repository|controller|handler|manager|client|provider|factory|state|context|dao|registry|database|db|connection|driver)(?:impl)?$/i
+  /(?:service|repository|controller|handler|manager|client|provider|factory|state|context|dao|registry|database|db|connection|driver|resolver)(?:impl)?$/i
 
 /** The types that a method stands in. */
 export const holding = ({ line }: FunctionCode, { types }: Module): Located<'type'>[] =>
@@ -171,11 +184,8 @@ const isOfData = ({ name }: Mark) => /json|column|property/i.test(name)
 const firstLine = ({ line, marks }: FunctionCode | TypeCode) =>
   Math.min(line, ...marks.map((mark) => mark.line))
 
-/** A comment, or nothing. */
-const isAside = /^\s*(?:$|\/\/|\/?\*|#(?!\[))/
 /** `description: 'The price',` in a mark of a field, `help_text="The price",` */
 const isForPeople = /^\s*(?:description:|help_text=|verbose_name=)\s*(?:_\()?(["'`]).*\1\)?,?\s*$/
-const isComment = /^\s*(?:\/\/|\/?\*|#(?!\[)|$)/
 
 const mostLines = 300
 /** What a function takes and gives is not written in more lines than these. */
@@ -191,7 +201,7 @@ export function statementLength(lines: readonly string[]): number {
   // `.route('/orders', get(list))` is one of a chain.
   const isLink = /^\s*\./.test(lines[0] ?? '')
   for (const [at, line] of lines.entries()) {
-    if (/^\s*(?:\/\/|\/?\*)/.test(line)) continue
+    if (line.trim() && isComment(line) && !/^\s*#/.test(line)) continue
     const words = line.replace(quoted, '')
     // What a line opens and closes itself, as `{},` between types, ends nothing.
     const isInside = at === 0 || depth > 0

@@ -75,7 +75,7 @@ export const GET = wrapped({
     '--- wrapped.ts:1 ---',
     '--- find.ts:1 ---',
   ])
-  expect(parts[2]).toMatch(/wish\.first[\s\S]*\n…\n[\s\S]*found: 1/)
+  expect(parts[2]).toMatch(/wish\.first[\s\S]*\n… \d+-80\d\n[\s\S]*found: 1/)
 })
 
 test('an operation that a class answers is shown by that class, and by the kinds of things that it sends', async () => {
@@ -125,7 +125,76 @@ ${'  void wait() { /* a long time */ }\n'.repeat(60)}}`,
     '--- Sent.java:2 ---',
     '--- Traces.java:3 ---',
   ])
-  expect(traces[2]).toMatch(/@JsonProperty\("at"\)\n {2}public long getTime\(\) \{\n\}$/)
+  expect(traces[2]).toMatch(/@JsonProperty\("at"\)\n {2}public long getTime\(\) \{\n {4}… 6-67\n\}$/)
+})
+
+test('what is left out of a long type has a mark, and code that begins as a comment does stays', async () => {
+  const method = (name: string) => `    def ${name}(self, pet):\n${'        pet.count += 1\n'.repeat(70)}`
+  const parts = await shownOf({
+    'requirements.txt': 'djangorestframework',
+    'urls.py': `from rest_framework.routers import DefaultRouter
+from views import PetViews
+router = DefaultRouter()
+router.register('pets', PetViews)
+urlpatterns = router.urls`,
+    'views.py': `from rest_framework import serializers, viewsets
+class PetSerializer(serializers.ModelSerializer):
+    # Those that nobody may change
+    names = [
+        *fixed_names,
+        'name',
+    ]
+${method('count')}${method('weigh')}    size = serializers.IntegerField()
+class PetViews(viewsets.ReadOnlyModelViewSet):
+    serializer_class = PetSerializer`,
+  })
+  expect(parts.find((part) => part.includes('class PetSerializer'))).toContain(
+    `class PetSerializer(serializers.ModelSerializer):
+4:     names = [
+        *fixed_names,
+        'name',
+    ]
+    … 8-149
+    size = serializers.IntegerField()`,
+  )
+})
+
+test('of functions with one name, that of the package is shown; and what a table of routes says of a handler', async () => {
+  const context = (name: string) => `package ${name}
+import "github.com/gin-gonic/gin"
+type Kept struct { ${name} string }
+func Retrieve(c *gin.Context) *Kept { return FromContext(c) }
+func FromContext(c *gin.Context) *Kept { return c.MustGet("${name}").(*Kept) }`
+  const shown = await shownOf({
+    'go.mod': 'module shop\nrequire github.com/gin-gonic/gin v1',
+    'user/user.go': context('user'),
+    'order/order.go': context('order'),
+    'api/handlers.go': `package api
+import ("github.com/gin-gonic/gin"; "shop/user")
+type Route struct { Path string; Handler gin.HandlerFunc }
+func All() []Route {
+	return []Route{
+		{"/me", wrapped(showMe)},
+	}
+}
+func wrapped(next gin.HandlerFunc) gin.HandlerFunc { return next }
+func showMe(c *gin.Context) {
+	c.JSON(200, user.Retrieve(c))
+}`,
+    'main.go': `package main
+import ("github.com/gin-gonic/gin"; "shop/api"; "shop/order")
+func main() {
+	r := gin.New()
+	r.Use(func(c *gin.Context) { order.Retrieve(c); c.Next() })
+	for _, route := range api.All() {
+		r.GET(route.Path, route.Handler)
+	}
+}`,
+  })
+  const text = shown.join('\n')
+  expect(text).toContain('{"/me", wrapped(showMe)},')
+  expect(text).toContain('MustGet("user")')
+  expect(text).not.toContain('MustGet("order")')
 })
 
 test('what handles a message is shown with the handler that sends it', async () => {

@@ -1,7 +1,9 @@
 import type { OpenParts } from '../../codescan/model/scan-result'
+import type { FunctionCode } from '../code'
 import { codeOf } from '../frameworks/handler-code'
 import type { FoundRoute, Route } from '../frameworks/routes'
 import type { Contract } from '../program/contract'
+import { folderOf } from '../program/links/paths'
 import { onceIn } from '../program/names'
 import type { Tracing } from '../program/natives'
 import { once } from '../program/once'
@@ -11,6 +13,7 @@ import { Excerpts, holding, isActing, type Part } from './excerpts'
 import { MappedTypes } from './mapped-types'
 import { NamedCode } from './named-code'
 import { ProgramRules } from './program-rules'
+import { isComment } from './shown-lines'
 import { fitting, ShownParts } from './shown-parts'
 
 /** So much text is as far to go as one step from name to name; all fields of a type count. */
@@ -50,6 +53,8 @@ const filterNames = /\b[A-Z]\w+(?:Middleware|Interceptor|Filter|Authenticat(?:io
 /** As much of the middleware is shown beside all else. */
 const mostGuards = 4000
 const mostAsked = 30
+/** More than these belong to middleware. */
+const mostHanded = 4
 const longestHolder = 5000
 const mostUnnamed = 4000
 
@@ -100,7 +105,7 @@ class HandlerSources {
     const named = new Set<string>()
     const wait = (part: Part, distance: number) => {
       const key = placeOf(part)
-      named.add(key)
+      named.add(key).add(part.name ?? '')
       if (distance < (waiting.get(key)?.distance ?? farthest)) waiting.set(key, { part, distance })
     }
     const follow = () => {
@@ -112,6 +117,8 @@ class HandlerSources {
         const unnamed = [...this.#mapped.of(one), ...this.#named.implementing(one)]
         for (const next of unnamed) wait(next, distance + 1)
         for (const [word, far] of this.#distances.of(one, open, distance)) {
+          // Others of its own name take something else.
+          if (one.is === 'function' && word === `${one.name}(`) continue
           const meant = this.#meantBy(word, one, functions).filter((next) => !isMade(next))
           for (const next of meant) wait(next, far + lengthOf(next) + detour(next))
           if (meant.length > 0) continue
@@ -119,12 +126,12 @@ class HandlerSources {
         }
       }
     }
-    const start = this.#start(route)
+    const start = [...this.#start(route), ...this.#handedTo(route, helpers)]
     for (const [at, part] of start.entries()) wait(part, at / 100)
     // `self.get_serializer()` is made of what the class says.
     for (const part of this.#around(route)) wait(part, /\bserializer_class\b/.test(part.text) ? 0.5 : 2)
     follow()
-    const isNamed = (part: Part) => named.has(placeOf(part))
+    const isNamed = (part: Part) => named.has(placeOf(part)) || named.has(part.name ?? '')
     for (const part of unnamedOf([...functions.values()].flat(), isNamed, open))
       wait(part, 2 + lengthOf(part) + detour(part))
     follow()
@@ -142,11 +149,8 @@ class HandlerSources {
     ]
     // `setup_request` calls `enable_authz`, and that reads the key.
     for (const part of before) if (before.length < mostAsked) before.push(...this.#askedBy(part))
-    const { text } = shown
-    const unseen = before.filter(
-      (one) => !text.includes(one.text) && !before.some((other) => isInside(one, other)),
-    )
-    return [text, ...fitting(unseen, Math.min(room, mostGuards)), ...above, ...rules].join('\n\n')
+    const unseen = before.filter((one) => !shown.holds(one) && !before.some((other) => isInside(one, other)))
+    return [shown.text, ...fitting(unseen, Math.min(room, mostGuards)), ...above, ...rules].join('\n\n')
   }
 
   /** `[Verify]`, `@RequiresLogin`: what stands on a handler, or on its class. */
@@ -193,14 +197,50 @@ class HandlerSources {
   #start(route: Route): Part[] {
     const { module } = route
     const handler = codeOf(route)
-    const added = this.#exportedAs(route) ?? this.#excerpts.statement(module, route.line)
-    if (this.#exportedAs(route)) return [added]
+    const exported = this.#exportedAs(route)
+    if (exported) return [exported, ...this.#saidOf(route)]
+    const added = this.#excerpts.statement(module, route.line)
     if (!handler) return [...this.#named.views(module, added.text), ...this.#marked(route), added]
     // What marks a method says as much as what is in it.
     if (isWithin(handler, added) && handler.code.marks.length === 0) return [added]
     const own = this.#partOf(handler)
     const written = this.#named.implementing(own)
-    return isWithin(handler, added) ? [own, ...written] : [own, added, ...written]
+    return isWithin(handler, added)
+      ? [own, ...written]
+      : [own, added, ...this.#handedOver(handler, added), ...written]
+  }
+
+  /** `PUT.apiDoc = { … }` */
+  #saidOf({ module, method }: Route): Part[] {
+    const found = this.#excerpts.saying(
+      module,
+      (line) => line.startsWith(`${method}.`) && /^\w+\.\w+ = /.test(line),
+    )
+    return found ? [found] : []
+  }
+
+  /** `{"/orders", "GET", h.wrapped(h.list)}` of a table, where what adds the routes names none of them. */
+  #handedOver({ code, scope: { module } }: Located<'function'>, added: Part): Part[] {
+    const name = new RegExp(`\\b${code.name}\\b(?!\\()`)
+    if (!code.name || added.module === module || name.test(added.text)) return []
+    const isOwn = (number: number) => code.line <= number && number <= code.lastLine
+    const found = this.#excerpts.saying(
+      module,
+      (line, number) => name.test(line) && !isComment(line) && !isOwn(number),
+    )
+    return found ? [found] : []
+  }
+
+  /** `return func(w, r) { next.ServeHTTP(w, r) }` names nobody: what answers takes the same. */
+  #handedTo(route: Route, helpers: Contract['helpers']): Part[] {
+    const handler = codeOf(route)
+    if (!handler || handler.code.name || route.module.language !== 'go') return []
+    const typesOf = ({ parameters }: FunctionCode) => JSON.stringify(parameters.map(({ type }) => type))
+    const taken = typesOf(handler.code)
+    return [...helpers]
+      .filter(([code]) => code !== handler.code && code.parameters.length > 0 && typesOf(code) === taken)
+      .slice(0, mostHanded)
+      .map(([code, module]) => this.#excerpts.callable(module, code))
   }
 
   /** `#[ApiResource] class Order`: what answers is made of that. */
@@ -243,19 +283,18 @@ class HandlerSources {
 
   #meantBy(word: string, part: Part, functions: ReadonlyMap<string, Part[]>): readonly Part[] {
     const { module, is, name, isOutline, within } = part
-    // Others of its own name take something else.
-    const meant =
-      is === 'function' && word === `${name}(`
-        ? []
-        : this.#named.find(module, word, within ?? (is === 'type' ? name : undefined))
+    const meant = this.#named.find(module, word, within ?? (is === 'type' ? name : undefined))
     if (isOutline) return meant.filter((one) => one.module !== module || one.is !== 'function')
     const [said = '', owner = ''] = word.match(/[\w$]+/g)!.toReversed()
     const called = (functions.get(said) ?? []).filter(
-      (one) =>
-        (one.module !== module || one.lastLine !== part.lastLine) &&
-        (!owner || !isUsual.test(said) || isOf(owner, one)),
+      (one) => one.module !== module || one.lastLine !== part.lastLine,
     )
-    return [...meant, ...called]
+    // Each package may have a `FromContext`: that of the owner is meant, or else the nearest.
+    const own = called.filter((one) =>
+      owner ? isOf(owner, one) : folderOf(one.module.path) === folderOf(module.path),
+    )
+    const isClear = own.length > 0 || (owner !== '' && isUsual.test(said))
+    return [...meant, ...(isClear ? own : called)]
   }
 
   /** What may be called so, where following the program did not lead to any: others may only share the name. */

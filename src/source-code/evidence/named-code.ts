@@ -16,7 +16,7 @@ const mostBases = 6
 const longestAround = 4000
 
 const isWriting =
-  /^(?:to_?(?:array|json|dict|representation|response)|as_dict|json_?serialize|(?:un)?marshal_?\w*|rules|casts|transform|build_?form|validate)$/i
+  /^(?:to_?(?:array|json|dict|representation|response)|as_dict|json_?serialize|(?:un)?marshal_?\w*|rules|casts|transform|build_?form|validate|to_?internal_?value|has_?(?:object_?)?permission)$/i
 
 const isFiltering =
   /^(?:on_?(?:authori[sz]|action_?execut|resource_?execut)|pre_?handle|can_?activate|do_?filter|process_?(?:request|view)|authenticate$|__call__$|invoke(?:_?async)?$|use$)/i
@@ -199,8 +199,10 @@ export class NamedCode {
     const beside = [...module.methods].flatMap(([name, one]) =>
       name.startsWith(`${code.name}.`) ? [one] : [],
     )
+    // What a serializer of Python stores may be more than its fields.
+    const isStoring = module.language === 'python' && /serializer$/i.test(code.name)
     return [...code.methods, ...beside]
-      .filter(({ name }) => isWriting.test(name))
+      .filter(({ name }) => isWriting.test(name) || (isStoring && /^(?:create|update)$/.test(name)))
       .map((method) => this.excerpts.callable(module, method))
   }
 

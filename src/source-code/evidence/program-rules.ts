@@ -8,6 +8,7 @@ import type { Program } from '../program/program'
 import type { Module } from '../program/values'
 import { isTestFile } from '../test-files'
 import { statementLength } from './excerpts'
+import { isComment } from './shown-lines'
 
 /**
  * What says how a program writes its answers: `property-naming-strategy: SNAKE_CASE`, `options.PropertyNamingPolicy = null`,
@@ -25,7 +26,7 @@ const longestLine = 200
 
 /** Where a program says for many operations at once who may call them. */
 const guarding =
-  /\bHttpSecurity\b|\bInterceptorRegistry\b|\bShiroFilter\w*|^\s*access_(?:control|decision_manager):|\b(?:AddAuthentication|AddJwt\w*|AddAuthorization|AddFallbackPolicy|FallbackPolicy|UseAuthentication|UseAuthorization)\b|\bDEFAULT_(?:PERMISSION|AUTHENTICATION)_CLASSES\b|^MIDDLEWARE\b|^\[(?:main|urls)\]|\bwithMiddleware\(|\bMiddlewareConsumer\b|\bAPP_GUARD\b|\buseGlobal\w+\(|\$middlewareGroups\b/
+  /\bHttpSecurity\b|\bInterceptorRegistry\b|\bShiroFilter\w*|^\s*access_(?:control|decision_manager):|\b(?:AddAuthentication|AddJwt\w*|AddAuthorization|AddFallbackPolicy|FallbackPolicy|UseAuthentication|UseAuthorization)\b|\bDEFAULT_(?:PERMISSION|AUTHENTICATION)_CLASSES\b|^MIDDLEWARE\b|^\[(?:main|urls)\]|\bwithMiddleware\(|\bMiddlewareConsumer\b|\bAPP_GUARD\b|\buseGlobal(?:Filters|Guards|Interceptors|Pipes)\(|\$middlewareGroups\b/
 /** Most files don't need to be read line by line. */
 const mayGuard = new RegExp(guarding.source, 'm')
 /** `web.ignoring().requestMatchers("/health")` */
@@ -34,7 +35,7 @@ const mostSpared = 12
 const longestConstant = 900
 const mostFiles = 3
 const longestFile = 2200
-const saysNothing = /^\s*(?:$|\/\/|\/?\*|#(?!\[)|import\b|using\b|use\b|package\b)/
+const saysNothing = (line: string) => isComment(line) || /^\s*(?:import|using|use|package)\b/.test(line)
 
 const mounts =
   /(?<!\bcontext)(?:\.|->|::)(?:use(?!r(?:s|name|id|_|\())|group|with|middleware|layer|wrap|scope|nest|merge|add_?middleware)\w*\(/i
@@ -101,7 +102,7 @@ export class ProgramRules {
     const conditions = conditionsAround(own, lines)
     const found = lines.flatMap((one, at) => {
       if (conditions.has(at)) return [one]
-      if (one.length > longestLine || !mounts.test(one) || saysNothing.test(one)) return []
+      if (one.length > longestLine || !mounts.test(one) || saysNothing(one)) return []
       return lines.slice(at, at + Math.min(mostOfMount, statementLength(lines.slice(at, at + mostOfMount))))
     })
     return found.length > 0 ? [`--- ${path} ---\n${found.slice(-mostMounts).join('\n')}`] : []
@@ -144,7 +145,7 @@ function linesIn({ path, text }: File, language: LanguageId): File[] {
 function guardsIn({ path, text: all }: File): File[] {
   if (!mayGuard.test(all)) return []
   const text = publicSource(all, path)
-  const lines = text.split('\n').filter((line) => !saysNothing.test(line))
+  const lines = text.split('\n').filter((line) => !saysNothing(line))
   const told = lines.flatMap((line, at) =>
     settingsOfDjango.test(line) ? lines.slice(at, at + statementLength(lines.slice(at))) : [],
   )
@@ -170,7 +171,7 @@ function filtersIn({ path, text: all }: File): File[] {
   if (at < 0 || !refusing.test(all)) return []
   const above = all.slice(0, at).split('\n').length - 1
   const lines = publicSource(all, path).split('\n').slice(above)
-  const text = lines.filter((line) => !saysNothing.test(line)).join('\n')
+  const text = lines.filter((line) => !saysNothing(line)).join('\n')
   return [{ path, text: text.slice(0, longestFile) }]
 }
 

@@ -1,5 +1,6 @@
 import { isSecretFile } from '../../openapi/secrets/secret-file'
 import type { Part } from './excerpts'
+import { withNumbers } from './shown-lines'
 
 /** Less of a long one says nothing. */
 const leastOfLong = 1500
@@ -65,6 +66,11 @@ export class ShownParts {
     )
   }
 
+  /** It was shown, by itself or within another part. */
+  holds({ text }: Part): boolean {
+    return this.#parts.some((one) => one.text.includes(text))
+  }
+
   /** There is no room for more than a few lines; for the handler there always is. */
   get isFull(): boolean {
     return this.#parts.length > 0 && this.left < leastLeft
@@ -76,7 +82,7 @@ export class ShownParts {
 }
 
 const placed = ({ module, line, text, name, within }: Part): string =>
-  `--- ${module.path}:${line}${within && within !== name ? ` in ${within}` : ''} ---\n${text}`
+  `--- ${module.path}:${line}${within && within !== name ? ` in ${within}` : ''} ---\n${withNumbers(text, line)}`
 
 /** Those of some parts that fit into so many characters, each whole and once. */
 export function fitting(parts: readonly Part[], most: number): string[] {

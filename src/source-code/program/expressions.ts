@@ -69,6 +69,10 @@ const above: Partial<Record<LanguageId, string>> = {
   php: 'parent',
 }
 
+/** `[*usual, BasicAuthentication] if DEBUG else usual`: no installation runs like that. */
+const isOfDebugging = (when: Expression | undefined): boolean =>
+  (when?.is === 'name' || when?.is === 'member') && when.name === 'DEBUG'
+
 /** `schema.parse(data) as z.infer<Schema>` says what it is already, whatever schema that was. */
 const isInferred = (type: Type) =>
   type.is === 'named' && /\.(?:infer|output)$/.test(type.name) && type.of?.[0]?.is === 'named'
@@ -561,7 +565,7 @@ export class Expressions {
       sent.input.resembles(list([]))
       return sent
     }
-    const holds = one.when && this.tracer.holds(one.when, scope)
+    const holds = isOfDebugging(one.when) ? false : one.when && this.tracer.holds(one.when, scope)
     if (holds !== undefined) return this.evaluate(one.of[holds ? 0 : 1]!, scope)
     const asked = one.when && this.evaluate(one.when, scope)
     const likely = allOf(asked)

@@ -6,7 +6,7 @@ import { untoldResponse } from '../../codescan/model/gaps'
 import type { ScanMedia, ScanOperation, ScanProject, ScanResponse } from '../../codescan/model/records'
 import { groupBy } from '../../openapi/import/group-by'
 import { validateOpenApiDocument } from '../../openapi/validate/validate-document'
-import { holdsUnknown, isBareEnvelope, isEmpty, saysOnlyObject } from '../types/left-open'
+import { holdsUnknown, isBareEnvelope, isEmpty, isHollow, saysOnlyObject } from '../types/left-open'
 import type { DocumentedOperation, OwnDocument } from './own-documents'
 
 // What the code leaves open, a document of the program's own may say. Where both speak, the code is right; a document
@@ -220,7 +220,9 @@ class Filling {
     !content.some(({ schema, itemSchema }) => this.#isOpen(recordOf(schema ?? itemSchema)))
 
   #isOpen = (schema: JsonObject): boolean =>
-    holdsUnknown(schema, { resolved: this.#resolved }) || saysOnlyObject(this.#resolved(schema))
+    holdsUnknown(schema, { resolved: this.#resolved }) ||
+    saysOnlyObject(this.#resolved(schema)) ||
+    isHollow(schema, { resolved: this.#resolved })
 
   #resolved = (schema: JsonObject): JsonObject => {
     const name = typeof schema.$ref === 'string' ? schema.$ref.split('/').at(-1)! : undefined
@@ -254,7 +256,7 @@ class Filling {
     if (depth > 8 || !this.#isOpen(given)) return given
     const known = this.#resolved(given)
     const other = this.#resolved(said)
-    if (isEmpty(known) || saysOnlyObject(known)) return said
+    if (isEmpty(known) || saysOnlyObject(known) || isHollow(known, { resolved: this.#resolved })) return said
     const parts = listOf(known.anyOf).map(recordOf)
     if (parts.length > 0) return { ...known, anyOf: parts.map((part) => this.#joined(part, said, depth + 1)) }
     if (known.type === 'array') {

@@ -15,7 +15,7 @@ import { hasHole, holdsWhole, type Input, membersOf, texts } from '../program/va
 import { binary } from '../types/basics'
 import { namedFields } from '../types/field-names'
 import { askedIn, sentFor } from '../types/given'
-import { holdsUnknown, isEmpty, saysOnlyObject } from '../types/left-open'
+import { holdsUnknown, isEmpty, isHollow, saysOnlyObject } from '../types/left-open'
 import { anyOf, type Schemas, withoutNull } from '../types/schemas'
 import { saysStatusAlone } from './status-alone'
 import { usualHeaders } from './usual-headers'
@@ -25,6 +25,12 @@ function forgetKeys({ body, bodyTypes }: Contract, signIns: readonly JsonObject[
   if (!bodyTypes.has(formType)) return
   const keys = signIns.filter(({ name, in: place }) => place === 'query' && body.members.delete(`${name}`))
   if (keys.length > 0 && body.isUntold) bodyTypes.delete(formType)
+}
+
+/** Above a class, `@Consumes("application/x-www-form-urlencoded")` stands for its GETs, too: these send forms in their address. */
+function formToQuery({ method, body, bodyTypes, query }: Contract): void {
+  if (method !== 'GET' || !bodyTypes.has(formType) || isDeclared(body)) return
+  for (const [name, one] of body.members) if (!query.members.has(name)) query.members.set(name, one)
 }
 
 /** What the code says of one operation, and which parts of it the code does not say. */
@@ -44,6 +50,7 @@ export function operationOf(
   // Credentials are described there.
   const signIns = [...contract.security.values()].map(({ scheme }) => scheme)
   forgetKeys(contract, signIns)
+  if (route.module.language === 'java') formToQuery(contract)
   const isScript = route.module.language === 'javascript'
   const headers = inputParameters('header', withEnvironment(contract), schemas, note)
   const parameters = [
@@ -78,6 +85,11 @@ export function operationOf(
     contract.method === 'GET' &&
       good.length > 0 &&
       good.every(({ schema }) => isError(schemas.resolved(recordOf(schema)))),
+  )
+  // Nor for an object in which there is never anything.
+  note(
+    'response-schema-unknown',
+    isScript && contract.method === 'GET' && good.some(({ schema }) => isHollow(recordOf(schema), schemas)),
   )
   note(
     'response-schema-unknown',

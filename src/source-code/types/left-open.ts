@@ -83,6 +83,14 @@ export const saysOnlyObject = ({ type, properties, additionalProperties, allOf, 
   !(properties ?? allOf ?? anyOf ?? oneOf) &&
   (additionalProperties === undefined || additionalProperties === true)
 
+/** An object without any fields, or a list of these. */
+export function isHollow(schema: JsonObject, schemas: Resolving): boolean {
+  const { type, items, properties, ...rest } = schemas.resolved(schema)
+  if (type === 'array') return isHollow(recordOf(items), schemas)
+  const isOpen = ['additionalProperties', 'allOf', 'anyOf', 'oneOf'].some((name) => name in rest)
+  return type === 'object' && !isOpen && Object.keys(recordOf(properties)).length === 0
+}
+
 const saysHow =
   /^(?:code|status(?:_?code)?|msg|message|desc(?:ription)?|success|ok|error|err_?(?:msg|code)|(?:request|trace)_?id|time(?:stamp)?)$/i
 

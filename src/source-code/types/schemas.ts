@@ -1341,7 +1341,7 @@ export class Schemas {
       /^(?:properties|\$ref|items|anyOf|oneOf|allOf|enum)$/m.test(Object.keys(input.schema).join('\n'))
     ) {
       const { properties } = input.schema
-      if (!input.takesMore || input.isWhole || !isRecord(properties)) return { ...input.schema }
+      if (!input.takesMore || input.isWhole || !isRecord(properties)) return withNeeded(input)
       const more = [...input.members].filter(([name]) => !Object.hasOwn(properties, name))
       const read = more.map(([name, one]): [string, JsonObject] => [name, this.ofInput(one, depth + 1)])
       return {
@@ -1461,6 +1461,15 @@ function limited(schema: JsonObject, more: JsonObject | undefined): JsonObject {
 export function orNull(schema: JsonObject): JsonObject {
   const taken = sentFor(schema)
   return taken === schema ? nullable(schema) : withSent(nullable(schema), orNull(taken))
+}
+
+/** `if (!request.body.secret) return reply.code(400).send()`, whatever the schema of the body says */
+function withNeeded({ schema = {}, members }: Input): JsonObject {
+  const fields = recordOf(schema.properties)
+  const needed = [...members].flatMap(([name, one]) => (one.required && name in fields ? [name] : []))
+  return needed.length > 0
+    ? { ...schema, required: [...new Set([...listOf(schema.required), ...needed])] }
+    : { ...schema }
 }
 
 const isNull = (one: unknown): boolean => recordOf(one).type === 'null'

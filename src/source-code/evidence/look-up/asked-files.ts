@@ -26,7 +26,8 @@ export function askedFile(asked: string, files: ProjectText): AskedFile | undefi
   const within = (line: number) => Math.min(Math.max(line, 1), length)
   if (!from) return { path, line: 1, lastLine: length, others }
   const [first, last] = to ? [Number(from), Number(to)] : [Number(from) - around, Number(from) + around]
-  return { path, line: within(Math.min(first, last)), lastLine: within(Math.max(first, last)), others }
+  const [line, lastLine] = [within(Math.min(first, last)), within(Math.max(first, last))]
+  return { path, line, lastLine, others, ...(to && { isExact: true }) }
 }
 
 /** The names of the files in a folder, of large ones below it how many there are. */

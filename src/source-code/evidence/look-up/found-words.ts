@@ -1,6 +1,7 @@
 import { languageOf } from '../../languages/languages'
 import { isSettingsFile } from '../../settings-files'
 import { isTestFile } from '../../test-files'
+import { statementLength } from '../excerpts'
 import { definesIn } from './defining-lines'
 import type { ProjectText } from './project-text'
 
@@ -8,9 +9,10 @@ const mostPlaces = 40
 const mostInFile = 6
 const mostFound = 5000
 const longestLine = 220
-/** So few are shown with what stands around them. */
+/** So few are shown with what stands around them, and each to the end of what begins there. */
 const few = 4
 const around = 3
+const longestStatement = 60
 
 interface FoundLine {
   path: string
@@ -72,6 +74,7 @@ const shownLine = ({ path, line }: FoundLine, files: ProjectText) =>
 
 function surrounding({ path, line }: FoundLine, files: ProjectText): string {
   const from = Math.max(0, line - 1 - around)
-  const lines = files.lines(path).slice(from, line + around)
+  const own = files.lines(path).slice(line - 1, line - 1 + longestStatement)
+  const lines = files.lines(path).slice(from, line + Math.max(around, statementLength(own) - 1))
   return `--- ${path}:${from + 1} ---\n${lines.map((text) => text.slice(0, longestLine)).join('\n')}`
 }

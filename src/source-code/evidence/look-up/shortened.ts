@@ -1,3 +1,4 @@
+import { isComment, withMarks } from '../shown-lines'
 import type { SourceSymbol } from './source-symbols'
 
 /** Lines of a file. */
@@ -5,9 +6,10 @@ export interface Range {
   path: string
   line: number
   lastLine: number
+  /** Somebody has named these lines: all of them are wanted, what functions do as well. */
+  isExact?: true
 }
 
-const isComment = /^\s*(?:\/\/|\/?\*|#(?!\[)|$)/
 /** Of comments, what tools read says something surely: `@var int`. */
 const isSaid = /@\w/
 /** What such functions do is known by their names. */
@@ -24,7 +26,7 @@ const leastLeftOut = 3
  */
 export function shortened(
   lines: readonly string[],
-  { path, line, lastLine }: Range,
+  { path, line, lastLine, isExact }: Range,
   symbols: readonly SourceSymbol[],
   most: number,
 ): string {
@@ -32,14 +34,16 @@ export function shortened(
   const lengthOf = (some: readonly number[]) => some.reduce((sum, at) => sum + lines[at - 1]!.length + 1, 0)
   if (lengthOf(numbers) <= most) return lines.slice(line - 1, lastLine).join('\n')
   const docs = path.endsWith('.py') ? docsIn(lines) : undefined
-  const isAside = (at: number) =>
-    docs?.has(at) || (isComment.test(lines[at - 1]!) && !isSaid.test(lines[at - 1]!))
+  const isAside = (at: number) => docs?.has(at) || (isComment(lines[at - 1]!) && !isSaid.test(lines[at - 1]!))
   let shown = numbers.filter((at) => !isAside(at))
-  for (const body of bodiesIn(symbols, line, lastLine)) {
+  for (const body of isExact ? [] : bodiesIn(symbols, line, lastLine)) {
     if (lengthOf(shown) <= most) break
     shown = shown.filter((at) => at < body.line || at > body.lastLine)
   }
-  return withMarks(lines, path, numbers, new Set(ends(shown, lines, most)), isAside)
+  const kept = new Set(isExact ? beginning(shown, lines, most) : ends(shown, lines, most))
+  const text = withMarks(lines.slice(line - 1, lastLine), line, (at) => kept.has(at), isAside)
+  const [, first] = /… (\d+-\d+)$/m.exec(text) ?? []
+  return first ? `${text}\n(Lines left out are marked so: for … ${first}, ask for ${path}:${first})` : text
 }
 
 /** The lines of texts that stand by themselves. */
@@ -55,19 +59,21 @@ function docsIn(lines: readonly string[]): ReadonlySet<number> {
   return found
 }
 
+/** As many lines as there is room for. */
+function beginning(shown: readonly number[], lines: readonly string[], most: number): readonly number[] {
+  let length = 0
+  const end = shown.findIndex((at) => {
+    length += lines[at - 1]!.length + 1
+    return length > most
+  })
+  return end < 0 ? shown : shown.slice(0, end)
+}
+
 /** Of what is still too long, the beginning and the end: answers stand there as often. */
 function ends(shown: readonly number[], lines: readonly string[], most: number): readonly number[] {
-  const countOf = (some: readonly number[], room: number) => {
-    let length = 0
-    const end = some.findIndex((at) => {
-      length += lines[at - 1]!.length + 1
-      return length > room
-    })
-    return end < 0 ? some.length : end
-  }
-  if (countOf(shown, most) === shown.length) return shown
-  const first = shown.slice(0, countOf(shown, most / 2))
-  return [...first, ...shown.slice(shown.length - countOf(shown.toReversed(), most / 2))]
+  if (beginning(shown, lines, most).length === shown.length) return shown
+  const first = beginning(shown, lines, most / 2)
+  return [...first, ...beginning(shown.toReversed(), lines, most / 2).toReversed()]
 }
 
 /** What functions do inside of these lines, beginning with what says least. */
@@ -91,28 +97,3 @@ function bodiesIn(symbols: readonly SourceSymbol[], line: number, lastLine: numb
 
 const isInFunction = ({ within }: SourceSymbol): boolean =>
   within !== undefined && (within.sort === 'function' || isInFunction(within))
-
-function withMarks(
-  lines: readonly string[],
-  path: string,
-  numbers: readonly number[],
-  shown: ReadonlySet<number>,
-  isAside: (at: number) => boolean,
-): string {
-  const text: string[] = []
-  let first: string | undefined
-  for (let at = numbers[0]!; at <= numbers.at(-1)!; at++) {
-    if (shown.has(at)) {
-      text.push(lines[at - 1]!)
-      continue
-    }
-    const from = at
-    while (at < numbers.at(-1)! && !shown.has(at + 1)) at++
-    // Nobody misses comments.
-    if (numbers.slice(from - numbers[0]!, at - numbers[0]! + 1).every(isAside)) continue
-    first ??= `${from}-${at}`
-    text.push(`${/^\s*/.exec(lines[from - 1]!)![0]}… ${from}-${at}`)
-  }
-  if (first) text.push(`(Lines left out are marked so: for … ${first}, ask for ${path}:${first})`)
-  return text.join('\n')
-}

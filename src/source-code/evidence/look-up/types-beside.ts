@@ -1,6 +1,7 @@
 import { pluralOf } from '../../frameworks/plural'
 import { languageOf } from '../../languages/languages'
 import { isTestFile } from '../../test-files'
+import { isComment } from '../shown-lines'
 import type { Found, NamedSymbols } from './named-symbols'
 
 const mostAbout = 6
@@ -79,5 +80,7 @@ const textOf = ({ path, line, lastLine }: Found, { files }: NamedSymbols) =>
     .join('\n')
 const withoutComments = (text: string) =>
   text
-    .replace(/^\s*(?:\/\/|\/?\*|#(?!\[)|#\[derive).*$/gm, '')
+    .split('\n')
+    .filter((line) => !isComment(line) && !/^\s*#\[derive/.test(line))
+    .join('\n')
     .replace(/(["'`])(?:\\.|(?!\1)[^\\\n])*\1/g, '')

@@ -1,9 +1,11 @@
+import { withNumbers } from '../shown-lines'
 import type { Answer } from './answers'
 import { type Found, holderOf, type NamedSymbols } from './named-symbols'
 import { type Range, shortened } from './shortened'
 import { saidElsewhere, typesWithin } from './types-beside'
 
-const mostOfAll = 24_000
+/** About 800 lines. */
+export const mostOfAll = 30_000
 const leastOfOne = 2500
 /** What nobody asked for comes along shortly. */
 const mostBeside = 2500
@@ -27,15 +29,18 @@ export function written(answers: readonly Answer[], symbols: NamedSymbols): stri
   const show = (one: Range | Found, most: number) => {
     if (isShown(one)) return
     shown.push(one)
-    add(`${headOf(one)}\n${shortened(symbols.files.lines(one.path), one, symbols.symbols(one.path), most)}`)
+    const text = shortened(symbols.files.lines(one.path), one, symbols.symbols(one.path), most)
+    add(`${headOf(one)}\n${withNumbers(text, one.line)}`)
   }
   const missed: string[] = []
-  let waiting = answers.reduce((sum, answer) => sum + answer.shown.length, 0)
+  const most = fairShare(
+    answers.flatMap(({ shown }) => shown.map((one) => lengthOf(one, symbols))),
+    mostOfAll - answers.flatMap(({ notes }) => notes).join().length,
+  )
   for (const answer of answers) {
     for (const one of answer.shown) {
-      if (left > leastLeft) show(one, Math.min(left, Math.max(leastOfOne, left / waiting)))
+      if (left > leastLeft) show(one, Math.min(left, Math.max(leastOfOne, most)))
       else if (!isShown(one)) missed.push(`${one.path}:${one.line}-${one.lastLine}`)
-      waiting--
     }
     for (const note of answer.notes) add(note.slice(0, Math.max(leastOfOne, left)))
   }
@@ -50,6 +55,23 @@ export function written(answers: readonly Answer[], symbols: NamedSymbols): stri
     for (const one of next) if (left > leastLeft) show(one, Math.min(left, mostBeside))
   }
   return texts.join('\n\n')
+}
+
+const lengthOf = ({ path, line, lastLine }: Range, { files }: NamedSymbols) =>
+  files
+    .lines(path)
+    .slice(line - 1, lastLine)
+    .join('\n').length
+
+/** The most that each may have: what short ones don't need is there for the long ones. */
+function fairShare(lengths: readonly number[], room: number): number {
+  let left = room
+  for (const [at, length] of lengths.toSorted((one, other) => one - other).entries()) {
+    const share = left / (lengths.length - at)
+    if (length > share) return share
+    left -= length
+  }
+  return room
 }
 
 /** Whose a method is can't be seen from it alone. */

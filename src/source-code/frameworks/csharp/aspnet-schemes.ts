@@ -198,25 +198,29 @@ const helpersIn = (tracer: Tracing, module: Module, source: string): string =>
 const addsOwn: Look = ({ tracer, types, args }) => {
   const type = types.at(-1)
   if (!type) return
+  const source = sourceOfType(tracer, type)
+  if (source && takesGuests.test(source)) return
   const { schemes, followed } = known.now(tracer)
   const { ways, isWhole } = waysOfScheme(tracer, type)
   const said = ways.length > 0 ? undefined : readBy(tracer, type, /^HandleAuthenticateAsync$/)
   const found = said ? [said] : ways
   // One that looks at nothing but addresses lets people in without any.
-  if (found.length === 0 && readsRequest(tracer, type)) return
+  if (found.length === 0 && (!source || readsRequest.test(source))) return
   schemes.set(lastText(args) ?? '', found)
   for (const one of ways) followed.set(one, isWhole)
 }
 
-const readsRequest = (tracer: Tracing, typed: Typed): boolean => {
+const sourceOfType = (tracer: Tracing, typed: Typed): string | undefined => {
   const meaning = tracer.meanings.of(typed)
-  if (meaning.is !== 'defined') return true
+  if (meaning.is !== 'defined') return undefined
   const { code, module } = meaning
-  const source = tracer.program.excerpt(module.path, code.line, code.lastLine)
-  return /\b(?:Headers|Cookies|Query|Authorization|Session)\b|:\s*(?!AuthenticationHandler\b)\w*Handler</.test(
-    source,
-  )
+  return tracer.program.excerpt(module.path, code.line, code.lastLine)
 }
+
+const readsRequest =
+  /\b(?:Headers|Cookies|Query|Authorization|Session)\b|:\s*(?!AuthenticationHandler\b)\w*Handler</
+/** `return Success(null, Kinds.Anonymous)`: policies then decide what a guest may do. */
+const takesGuests = /\bSuccess\([^;]*\bAnonymous\b/
 
 /** `UseMiddleware<TokenReader>()` tells how requests are authenticated where no scheme does. */
 export const lookAtReader: Look = ({ tracer, types: [type] }) => {

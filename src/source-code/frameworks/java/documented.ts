@@ -37,6 +37,8 @@ function noteParameters({ tracer, contract, route }: Reading, marks: Marks, code
     const place = JSON.stringify(argumentNamed(mark, 'in') ?? argumentNamed(mark, 'paramType') ?? '')
     const name = marks.text(mark, 'name')
     if (!name || !/"(?:QUERY|query)"/.test(place) || contract.query.members.has(name)) continue
+    // `@ApiImplicitParam(name = "id", paramType = "query")` of an `id` in the path
+    if (contract.path.members.has(name)) continue
     const [schema] = marksIn(argumentNamed(mark, 'schema'))
     const type = marks.text(schema, 'type') ?? marks.text(mark, 'dataType')
     const known = /^(?:string|integer|number|boolean)$/.exec(

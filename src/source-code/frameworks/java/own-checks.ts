@@ -36,7 +36,7 @@ export function asksItself({ body }: Pick<FunctionCode, 'body'>): boolean {
 
 /** What code asks that wants to know who has signed in. */
 const asksForUser =
-  /\b(?:SecurityContext(?:Holder)?|SecurityUtils|StpUtil|(?:Authentication)?Principal|Authentication|getUserPrincipal|getRemoteUser|getSession|SessionAttribute|\w*(?:[cC]urrent|[lL]ogin|[sS]igned[iI]n|[aA]uthenticated)_?(?:User|Account|Member|Id)\w*)\b|getHeader\(\s*"?(?:\w+\.)*(?:authori[sz]ation|[\w-]*token)|(?:getAttribute|MDC\.get)\(\s*"?(?:\w+\.)*\w*(?:user|member|account|principal|login|token)/i
+  /\b(?:SecurityContext(?:Holder)?|SecurityUtils|StpUtil|(?:Authentication)?Principal|Authentication|getUserPrincipal|getRemoteUser|getSession|SessionAttribute|\w*(?:[cC]urrent|[lL]ogin|[sS]igned[iI]n|[aA]uthenticated)_?(?:User|Account|Member|Id)\w*)\b|getHeader\(\s*"?(?:\w+\.)*(?:authori[sz]ation|[\w-]*token)|(?:getAttribute|MDC\.get)\(\s*["']?(?:\w+\.)*\w*(?:user|member|account|principal|login|token)/i
 
 /** Whether a handler, or what it calls, has words for a signed-in user, or reads what shows who that is. */
 export const speaksOfUser = ({ tracer, contract }: Pick<Reading, 'tracer' | 'contract'>): boolean =>

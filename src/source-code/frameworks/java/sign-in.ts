@@ -33,12 +33,21 @@ const cookieSaid = saidInCode(
   /\bDefaultCookieSerializer\b[\s\S]*?\.setCookieName\(\s*"([\w-]+)"|\bnew\s+SimpleCookie\(\s*"(?!remember)([\w-]+)"/i,
 )
 
+/** `sessions.setSessionCookie(SHOP_COOKIE)` of Jetty */
+const cookieOfJetty = saidInCode(/\.setSessionCookie\(\s*(?:"([\w-]+)"|([A-Z][A-Z\d_]+))\s*\)/)
+function namedForJetty(tracer: Tracing, file: string): string | undefined {
+  const said = cookieOfJetty(tracer, file)
+  if (!said?.[2]) return said?.[1]
+  return new RegExp(`\\b${said[2]}\\s*=\\s*"([\\w-]+)"`).exec(said.input)?.[1]
+}
+
 /** Servers keep a session by this cookie, unless settings or Spring Session call it otherwise. */
 export const sessionCookie = onceAround((tracer, file): string => {
   const named = settingNamed(tracer.program, 'server.servlet.session.cookie.name', file)
   if (named && !named.includes('$')) return named
   const [, ofSpring, ofShiro] = cookieSaid(tracer, file) ?? []
-  return ofSpring ?? ofShiro ?? (hasSpringSession(tracer, file) ? 'SESSION' : 'JSESSIONID')
+  const own = ofSpring ?? ofShiro ?? namedForJetty(tracer, file)
+  return own ?? (hasSpringSession(tracer, file) ? 'SESSION' : 'JSESSIONID')
 })
 
 /** `HeaderHttpSessionIdResolver.xAuthToken()`, `new HeaderHttpSessionIdResolver("X-Shop")` */

@@ -7,6 +7,7 @@ import { pluralOf } from '../plural'
 import { joinPaths, type Reading, type Router } from '../routes'
 import { annotated } from './filter-outcomes'
 import { noteJson } from './json-habits'
+import { withoutComments } from './packages'
 import { settingNamed, withSettings } from './settings'
 import { collectionOf, resourceOf } from './spring-data-resources'
 
@@ -60,7 +61,8 @@ const isHidden = (marks: Marks, one: TypeCode | FunctionCode): boolean => {
 /** Only programs that are built with it have such operations; some want them for marked repositories alone. */
 const isUsed = ({ settings }: Tracing['program']): boolean =>
   [...settings].some(
-    ([path, text]) => /(?:pom\.xml|\.gradle(?:\.kts)?)$/.test(path) && /\bdata-rest\b/.test(text),
+    ([path, text]) =>
+      /(?:pom\.xml|\.gradle(?:\.kts)?)$/.test(path) && /\bdata-rest\b/.test(withoutComments(text)),
   )
 
 /**

@@ -439,6 +439,12 @@ function readBy(tracer: Tracing, filter: Value | undefined): SignIn | undefined 
   const source = sourceWithNames(tracer, type.module)
   // One that spares some addresses says nothing of how people sign in at the others.
   if (source.includes('shouldNotFilter(')) return undefined
+  // `class ShopFilter extends AbstractPreAuthenticatedProcessingFilter`: what it reads is all that it goes by.
+  const asked = /\bextends\s+AbstractPreAuthenticatedProcessingFilter\b/.test(source)
+    ? new Set([...source.matchAll(/\bgetHeader\(\s*([^\s)]*)/g)].map(([, name]) => name))
+    : undefined
+  const [, header] = asked?.size === 1 ? (/^"([\w-]+)"$/.exec([...asked][0]!) ?? []) : []
+  if (header && !/^authori[sz]ation$/i.test(header)) return signInWithHeader(header)
   const way = credentialsIn(tracer, type.module.path, source)
   // Another class may note who it is; other headers than this may say anything.
   const isBearer = way?.name === 'bearerAuth' && /"Bearer\b/.test(source) && source.includes('getHeader(')

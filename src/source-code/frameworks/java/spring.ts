@@ -324,7 +324,7 @@ function isCaller(tracer: Tracing, typed: Typed, depth = 0): boolean {
 const dialect: Dialect = {
   argument(parameter, marks, reading, schema) {
     const mark = parameter.marks.find(({ name }) =>
-      /^(?:PathVariable|RequestParam|RequestHeader|CookieValue|RequestBody|RequestPart|ModelAttribute|AuthenticationPrincipal|MatrixVariable|RequestAttribute|SessionAttribute)$/.test(
+      /^(?:PathVariable|RequestParam|RequestHeader|CookieValue|RequestBody|RequestPart|ModelAttribute|AuthenticationPrincipal|MatrixVariable|RequestAttribute|SessionAttribute|Value)$/.test(
         name,
       ),
     )

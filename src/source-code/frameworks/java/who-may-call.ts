@@ -1,3 +1,4 @@
+import type { Parameter } from '../../code'
 import type { Guard, SignIn } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
 import { oneOf } from '../../program/values'
@@ -185,9 +186,18 @@ const refusesSome = ({ contract, path }: Reading): boolean =>
   contract.replies.some(({ status }) => /^40[13]$/.test(status)) &&
   !(contract.method === 'POST' && signsInThere.test(path))
 
+/** `@Value("#{request.getAttribute('userEmail')}") String who`: something before the handler has found that out. */
+const isToldWho = ({ marks }: Parameter): boolean =>
+  marks.some(
+    ({ name, args }) =>
+      name === 'Value' &&
+      /getAttribute\(\W*\w*(?:user|member|account|principal|login|token)/i.test(JSON.stringify(args)),
+  )
+
 /** What the handler does with a request that has got that far. */
 function guardOfHandler(reading: Reading): Guard {
   const handler = oneOf(reading.route.handlers.at(-1))
+  if (handler.is === 'function' && handler.code.parameters.some(isToldWho)) return unknown
   if ((handler.is === 'function' && asksItself(handler.code)) || callsGuarded(reading))
     return { does: 'asks' }
   const guard = speaksOfUser(reading) ? handlerGuard(reading) : undefined

@@ -1,0 +1,80 @@
+import { expect, test } from 'vitest'
+import type { OpenApiDocument, Operation } from '../../openapi/document'
+import { applyResolution } from './apply-resolution'
+import { buildDocument } from './build-document'
+import { inDocument } from './in-document'
+import { mergeScan } from './merge-scan'
+import type { GapReview, ScanOperation, ScanProject, ScanResult } from './records'
+import { asCorrectedIn, atRightAddresses, withCorrected } from './right-addresses'
+import { markOf, mergeScanReview } from './scan-marks'
+import { sidecarOf } from './scan-result'
+
+const operation = (path: string, more: Partial<ScanOperation> = {}): ScanOperation => ({
+  method: 'GET',
+  path,
+  parameters: path.includes('{id}') ? [{ name: 'id', in: 'path', required: true, schema: {} }] : [],
+  responses: [{ statusCode: '200', description: 'OK' }],
+  gaps: ['path-dynamic'],
+  confidence: 'low',
+  ...more,
+})
+
+function resultOf(operations: ScanOperation[]): ScanResult {
+  const project: ScanProject = { operations, components: [], unresolved: [] }
+  const document = buildDocument(project)
+  return {
+    project,
+    document,
+    documentValid: true,
+    report: { filesScanned: 1, frameworks: [], routesConfirmed: 0, routesPartial: 0, gaps: [] },
+    sidecar: sidecarOf(project, document),
+    gapReviews: operations.map(({ method, path }) => ({ id: path, method, path }) as GapReview),
+  }
+}
+
+const pathsOf = ({ paths = {} }: OpenApiDocument) => Object.keys(paths)
+
+test('an operation goes to the address that a review has found, and a later scan finds it there', () => {
+  const scan = (description = 'OK') =>
+    resultOf([
+      operation('/pets/{id}', { responses: [{ statusCode: '200', description }] }),
+      operation('/pets'),
+      operation('/api/pets', { gaps: [] }),
+    ])
+  const found = scan()
+  const address = (one: ScanOperation) => ({ address: `/api${one.path.replace('{id}', '{petId}')}` })
+  const [pet, pets, known] = found.project.operations as [ScanOperation, ScanOperation, ScanOperation]
+  const corrected = [pet, pets].map((one) => applyResolution(one, { confidence: 'high', ...address(one) })!)
+  expect(corrected.map(({ gaps }) => gaps)).toEqual([[], []])
+
+  const project = { ...found.project, operations: [...corrected, known] }
+  const moved = atRightAddresses({ ...found, project })
+  expect(pathsOf(moved.document)).toEqual(['/api/pets/{id}', '/pets', '/api/pets'])
+  expect(moved.gapReviews!.map(({ path }) => path)).toEqual(['/api/pets/{id}', '/pets', '/api/pets'])
+  expect(
+    moved.project.operations.map(({ gaps }) => gaps),
+    'where another one stands',
+  ).toEqual([[], ['path-dynamic'], []])
+
+  const document = mergeScanReview(moved.document, moved.project.operations)
+  const later = asCorrectedIn(document, scan('All is well'))
+  for (const before of [moved.sidecar.document, found.document] as OpenApiDocument[]) {
+    const merged = mergeScan(document, later.document, withCorrected(document, before))
+    expect(pathsOf(merged.document)).toEqual(['/api/pets/{id}', '/pets', '/api/pets'])
+    const { result, leftOut } = inDocument(later, merged, { document, unchanged: new Set() })
+    expect(leftOut).toEqual([])
+    const own = result.document.paths!['/api/pets/{id}']!.get as Operation
+    expect(own.responses).toMatchObject({ 200: { description: 'All is well' } })
+    expect(markOf(own)).toMatchObject({ foundAt: '/pets/{id}' })
+  }
+})
+
+test('an address is confirmed as it stands, and none that can not be one is taken', () => {
+  const adrift = operation('/home', { servers: [{ url: '{basePath}' }] })
+  const said = (address: string, unproven: 'path'[] = []) =>
+    applyResolution(adrift, { confidence: 'high', address, unproven })
+  expect(said('/home')).toEqual({ ...operation('/home'), gaps: [], confidence: 'high' })
+  for (const odd of ['home', 'https://a.test/home', '/home/{id}', '/a b'])
+    expect(said(odd), odd).toBeUndefined()
+  expect(said('/api/home', ['path'])).toMatchObject({ gaps: ['path-dynamic'], path: '/home' })
+})
