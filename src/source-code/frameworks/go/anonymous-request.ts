@@ -303,9 +303,18 @@ function httpRequest(way: Way, { method, path }: Asked, context: Thing): Of<'obj
 }
 
 const writers =
-  'JSON IndentedJSON PureJSON SecureJSON AsciiJSON JSONPretty XML YAML String HTML HTMLBlob Render Data Blob JSONBlob Stream DataFromReader ProtoBuf Negotiate'
+  'JSON IndentedJSON PureJSON SecureJSON AsciiJSON JSONPretty XML YAML String HTML HTMLBlob Render Data Blob JSONBlob Stream DataFromReader ProtoBuf Negotiate'.split(
+    ' ',
+  )
 const sent =
-  'SendString Send SendFile SendStream File Attachment Inline FileAttachment FileFromFS Download Stream SSEvent'
+  'SendString Send SendFile SendStream File Attachment Inline FileAttachment FileFromFS Download Stream SSEvent'.split(
+    ' ',
+  )
+const ends = ['AbortWithStatus', 'AbortWithStatusJSON', 'AbortWithError', 'NoContent', 'SendStatus']
+const queries = ['Query', 'DefaultQuery', 'QueryParam', 'FormValue', 'PostForm']
+/** A context is made for each way through the program: methods that do the same share what does it. */
+const each = <Does>(names: readonly string[], does: Does): Record<string, Does> =>
+  Object.fromEntries(names.map((name) => [name, does]))
 
 /** What the contexts of frameworks have in common, and where they differ. */
 function frameworkContext(way: Way, asked: Asked, name: string, kept: Kept): Of<'object'> {
@@ -323,18 +332,10 @@ function frameworkContext(way: Way, asked: Asked, name: string, kept: Kept): Of<
   })
   const header = way.member(request.members.get('Header')!, 'Get')
   const answerWith = native(([status, body]) => answer(way, status, body))
+  const send = native(([body]) => answer(way, kept.status, body))
   const made: Of<'object'> = objectOf({
-    ...Object.fromEntries(
-      writers
-        .split(' ')
-        .map((one) => [
-          one,
-          isGin || isEcho ? answerWith : native(([body]) => answer(way, kept.status, body)),
-        ]),
-    ),
-    ...Object.fromEntries(
-      sent.split(' ').map((one) => [one, native(([body]) => answer(way, kept.status, body))]),
-    ),
+    ...each(writers, isGin || isEcho ? answerWith : send),
+    ...each(sent, send),
     Request: isGin ? request : native(() => request),
     Writer: writer,
     Response: native(() => writer),
@@ -369,9 +370,7 @@ function frameworkContext(way: Way, asked: Asked, name: string, kept: Kept): Of<
       const found = way.read('body', textIn(name))
       return isMissing(found) ? listOf(missing, lost) : listOf(unknown, unknown)
     }),
-    ...Object.fromEntries(
-      'Query DefaultQuery QueryParam FormValue PostForm'.split(' ').map((one) => [one, query(way)]),
-    ),
+    ...each(queries, query(way)),
     // `if token, ok := c.GetQuery(onceToken); ok { … }`: middleware meets a request that was sent without one.
     GetQuery: native(([key]) => {
       const found = way.call(query(way), [key ?? unknown])
@@ -395,11 +394,7 @@ function frameworkContext(way: Way, asked: Asked, name: string, kept: Kept): Of<
       kept.status ??= plain(Number(statusOfError(error) ?? (way.isForWho ? 401 : 500)))
       return unknown
     }),
-    ...Object.fromEntries(
-      'AbortWithStatus AbortWithStatusJSON AbortWithError NoContent SendStatus'
-        .split(' ')
-        .map((one) => [one, answerWith]),
-    ),
+    ...each(ends, answerWith),
     Status: native(([status = unknown]) => {
       kept.status = status
       return made
