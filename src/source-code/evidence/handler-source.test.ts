@@ -169,6 +169,7 @@ func FromContext(c *gin.Context) *Kept { return c.MustGet("${name}").(*Kept) }`
     'go.mod': 'module shop\nrequire github.com/gin-gonic/gin v1',
     'user/user.go': context('user'),
     'order/order.go': context('order'),
+    'order/json.go': 'package order\ntype JSON struct { Text string }',
     'api/handlers.go': `package api
 import ("github.com/gin-gonic/gin"; "shop/user")
 type Route struct { Path string; Handler gin.HandlerFunc }
@@ -195,6 +196,7 @@ func main() {
   expect(text).toContain('{"/me", wrapped(showMe)},')
   expect(text).toContain('MustGet("user")')
   expect(text).not.toContain('MustGet("order")')
+  expect(text, 'what only shares a name with c.JSON').not.toContain('type JSON')
 })
 
 test('what handles a message is shown with the handler that sends it', async () => {

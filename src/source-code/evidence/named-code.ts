@@ -157,6 +157,10 @@ export class NamedCode {
     if (found?.is === 'type' && !(module.language === 'csharp' && this.#isInner(found, module, name)))
       return found
     if (this.#isForeign(module, name)) return undefined
+    // `r.Request` is a field: what is of another package in Go has the name of that before it.
+    const [owner] = name.split('.')
+    if (module.language === 'go' && !module.code.imports.some(({ local }) => local === owner))
+      return undefined
     const last = name.slice(name.lastIndexOf('.') + 1)
     const [only, ...others] = found || last === name ? [] : program.defining(module.language, last)
     if (only && others.length === 0) return only.types.get(last)
