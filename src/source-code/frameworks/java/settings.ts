@@ -210,12 +210,18 @@ export function settingsNamed(program: Program, name: string, near = ''): string
   return [...settingsIn(program).named(name, near), ...(built === undefined ? [] : [built])]
 }
 
-const deepest = 10
-
-/** `${api.base:/api}/users` */
-export const withSettings = (program: Program, path: string, near = '', depth = 0): string =>
+/**
+ * `${api.base:/api}/users`
+ * @param within names that are being filled in: one that leads back to itself has its default
+ */
+export const withSettings = (
+  program: Program,
+  path: string,
+  near = '',
+  within: readonly string[] = [],
+): string =>
   path.replace(/\$\{([^:}]+)(?::([^}]*))?\}/g, (_, name: string, usual: string | undefined) => {
     const said = settingNamed(program, name, near) ?? builtIn(program, name, near)
-    if (said === undefined || depth > deepest) return usual ?? hole(name)
-    return withSettings(program, said, near, depth + 1)
+    if (said === undefined || within.includes(name)) return usual ?? hole(name)
+    return withSettings(program, said, near, [...within, name])
   })
