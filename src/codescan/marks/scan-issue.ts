@@ -168,8 +168,12 @@ function takeOver(
   reviewed: OpenApiDocument,
   operations: ScanOperation[],
 ): Promise<void> {
-  const gaps = operations[0]?.gaps ?? []
-  const to = { method: issue.method, path: operations[0]?.address ?? issue.path }
+  const { address = issue.path, gaps: left = [] } = operations[0] ?? {}
+  const { method } = issue
+  // Where another one stands, there is no place for it.
+  const isFree = address === issue.path || !findOperation(documentAt(issue), { method, path: address })
+  const to = { method, path: isFree ? address : issue.path }
+  const gaps = isFree ? left : [...new Set([...left, 'path-dynamic'])]
   const write = (document: OpenApiDocument) => {
     const merged = mergeReviewedOperations(document, reviewed, project.operations, operations)
     const { operation } = findOperation(merged, issue)!
