@@ -26,6 +26,8 @@ export function applyResolution(
   const { bodySchema, responseSchemas, sseEvents } = resolution
   const { pathSchema, querySchema, headerSchema, cookieSchema } = resolution
   const { bodyRequired, signIn, unproven = [] } = resolution
+  if (resolution.served === false && !unproven.includes('path'))
+    return { ...operation, served: false, gaps: [] }
   const schemas = new ProposedSchemas(components)
   const changed = { ...operation }
   const closed = new Set<string>()

@@ -35,11 +35,22 @@ export function readResolution(content: string): Proposal {
   if (answer === undefined) return failure('parse', 'The answer of the model is no JSON.', 'INVALID_JSON')
   if (!isRecord(answer))
     return failure('parse', 'The answer of the model is no object.', 'UNSUPPORTED_REVIEW_SHAPE')
+  return resolutionIn(Object.fromEntries(Object.entries(answer).map(withoutRepeated)))
+}
+
+/** Some write `"address": { "address": "/pets" }`. */
+function withoutRepeated([name, value]: [string, unknown]): [string, unknown] {
+  const isRepeated = isRecord(value) && Object.keys(value).length === 1 && name in value
+  return [name, isRepeated ? value[name] : value]
+}
+
+function resolutionIn(answer: JsonObject): Proposal {
   const confidence = ['high', 'medium', 'low'].find((one) => one === answer.confidence) ?? 'medium'
   const signIn = signInOf(answer.signIn)
   const unproven = unprovenIn(answer)
   const { address, bodyRequired } = answer
   const said = {
+    ...(answer.served === false && { served: false as const }),
     ...(typeof address === 'string' && address.startsWith('/') && { address }),
     ...(signIn && { signIn }),
     ...(typeof bodyRequired === 'boolean' && { bodyRequired }),
@@ -81,7 +92,8 @@ export function readResolution(content: string): Proposal {
 }
 
 const isAnswer = (value: unknown) =>
-  isRecord(value) && ['outcome', 'address', 'signIn', 'proof', ...schemaNames].some((name) => name in value)
+  isRecord(value) &&
+  ['outcome', 'address', 'served', 'signIn', 'proof', ...schemaNames].some((name) => name in value)
 
 /** The same in several media types. */
 const isList = (value: unknown): value is JsonObject[] =>
