@@ -39,6 +39,11 @@ export function applyResolution(
     delete changed.address
     if (address !== operation.path) changed.address = address
   }
+  const { server } = resolution
+  if (server !== undefined && /^\/[^{}?#\s]*$/.test(server) && !unproven.includes('path')) {
+    closed.add('path-dynamic')
+    changed.servers = [{ url: server }]
+  }
   // What another file says is not ours to change.
   if (isSaid(bodySchema) && !isReference(operation.requestBody)) {
     closed.add('body-unknown')

@@ -1113,6 +1113,12 @@ test.each<[string, Partial<ScanOperation>, Partial<GapResolution>, object]>([
     },
   ],
   [
+    'what stands before its address',
+    { gaps: ['path-dynamic'] },
+    { server: '/shop' },
+    { gaps: [], servers: [{ url: '/shop' }] },
+  ],
+  [
     'that something else is answered',
     { responses: [{ statusCode: '200', description: '' }] },
     { responseSchemas: { 200: null, 302: { not: {} } } },

@@ -147,6 +147,8 @@ export type SecurityNeed = SecurityScheme | SecurityScheme[]
 export interface GapResolution extends JsonObject {
   /** Where the operation answers. */
   address?: string
+  /** What stands before that address, if the project says it wrongly. */
+  server?: string
   /** Nobody can call it over HTTP. */
   served?: false
   /** The types of the variables in its path. */

@@ -21,6 +21,7 @@ Check line by line:
 
 Answer with one JSON object. Its members, each but "proof" left out where it is not needed:
 - "address": where the program answers this operation, if that is another address than in "operation", or if it was asked for: a text such as "/api/v1/pets/{id}", with the same variables, and without "servers".
+- "server": what stands before the address, if "servers" is wrong for this operation, such as another context path or default: "/shop", or "/" for nothing.
 - "served": false, if nobody can call it over HTTP: it is the topic of a message broker, or stands in a file that nothing imports. It is taken out then, and "proof" needs no more than "path": the place that shows it.
 - "bodySchema": JSON Schema of the request body; "bodyRequired": whether a call without any body fails.
 - "querySchema": JSON Schema of type object with a property for each query parameter that the operation reads.

@@ -32,8 +32,8 @@ test.each<[string, object, object]>([
   ],
   [
     'the name of a member twice, and that nobody can call it',
-    { address: { address: '/pets' }, querySchema: { querySchema: text }, served: false },
-    { address: '/pets', querySchema: text, served: false },
+    { address: { address: '/pets' }, server: '/shop', querySchema: { querySchema: text }, served: false },
+    { address: '/pets', server: '/shop', querySchema: text, served: false },
   ],
   [
     'two keys that are needed together',

@@ -48,10 +48,12 @@ function resolutionIn(answer: JsonObject): Proposal {
   const confidence = ['high', 'medium', 'low'].find((one) => one === answer.confidence) ?? 'medium'
   const signIn = signInOf(answer.signIn)
   const unproven = unprovenIn(answer)
-  const { address, bodyRequired } = answer
+  const { address, server, bodyRequired } = answer
+  const isPath = (one: unknown): one is string => typeof one === 'string' && one.startsWith('/')
   const said = {
     ...(answer.served === false && { served: false as const }),
-    ...(typeof address === 'string' && address.startsWith('/') && { address }),
+    ...(isPath(address) && { address }),
+    ...(isPath(server) && { server }),
     ...(signIn && { signIn }),
     ...(typeof bodyRequired === 'boolean' && { bodyRequired }),
     ...(unproven.length > 0 && { unproven }),
@@ -93,7 +95,7 @@ function resolutionIn(answer: JsonObject): Proposal {
 
 const isAnswer = (value: unknown) =>
   isRecord(value) &&
-  ['outcome', 'address', 'served', 'signIn', 'proof', ...schemaNames].some((name) => name in value)
+  ['outcome', 'address', 'server', 'served', 'signIn', 'proof', ...schemaNames].some((name) => name in value)
 
 /** The same in several media types. */
 const isList = (value: unknown): value is JsonObject[] =>
