@@ -291,12 +291,12 @@ const eachMethod = (make: (method: string) => Native): Record<string, Native> =>
 })
 
 const reply: Record<string, Native> = {
-  status: ({ tracer, self, args }) => {
+  ...each('status statusCode=', ({ tracer, self, args }: Call) => {
     const [first, ...others] = statusesOf(args[0])
     // `catch (error) { res.status(error.status).json({ … }) }` is for any error, and no success.
     tracer.contract.answers(first ?? (tracer.isCatching ? 'default' : undefined), others)
     return self
-  },
+  }),
   ...each('json jsonp', ({ tracer, self, args }: Call) => {
     tracer.contract.reply({ value: args[0] ?? unknown, mediaType: 'application/json' })
     return self
