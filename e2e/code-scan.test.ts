@@ -251,9 +251,10 @@ test('one of several services in a folder becomes a document of its own, which i
   await click('Cancel')
 })
 
-test('an operation that leaves nothing open is checked as well: its address and how callers sign in are taken over, and what nothing proves is open', async () => {
+test('an operation that leaves nothing open is checked as well: its address and how callers sign in are taken over, what nothing proves is open, and what nobody can call goes', async () => {
   const { page } = app
-  const root = project('keys', "app.get('/orders', (req, res) => res.json([{ id: 1 }]))")
+  const answering = (path: string) => `app.get('${path}', (req, res) => res.json([{ id: 1 }]))`
+  const root = project('keys', answering('/orders'), answering('/topic'))
   writeFileSync(join(root, 'gate.js'), 'export function gate(req) {\n  return req.get("X-Shop-Key")\n}\n')
   await scan(root)
   const signIn = [{ type: 'apiKey', in: 'header', name: 'X-Shop-Key' }]
@@ -262,14 +263,19 @@ test('an operation that leaves nothing open is checked as well: its address and 
     ...{ address: '/shop/orders', signIn, proof: { responses: null } },
     ...{ confidence: 'high', rationale },
   })
-  await connectModel(page, model, notes, '{"needs":["gate"]}', found, isRight)
-  await click('Review selected (1)')
+  const unserved = '{"served":false,"proof":{"path":"app.js:4"},"rationale":"It is a topic."}'
+  await connectModel(page, model, notes, '{"needs":["gate"]}', found, isRight, unserved)
+  await click('Review selected (2)')
   await page.waitForSelector(`.kr-gap-route ::-p-text(${rationale})`)
   const [, , second] = model.requests
   expect(second!.body.messages.at(-1)!.content).toContain('export function gate(req)')
   await page.waitForSelector('.kr-gap-route ::-p-text(Stays open: Response schema unknown)')
   expect(await findings(page)).toEqual([])
-  await page.locator('.kr-gap-route > footer button::-p-text(Accept)').click()
+  const accept = () => page.locator('.kr-gap-route > footer button::-p-text(Accept)').click()
+  await accept()
+  await page.locator('.kr-gap-review-navigator button::-p-text(/topic)').click()
+  await page.waitForSelector('.kr-gap-route ::-p-text(It is a topic.)')
+  await accept()
   await click('Finalize and review spec')
   await row('/shop').waitHandle()
   await click('Create specification')
@@ -293,7 +299,8 @@ test('an operation that leaves nothing open is checked as well: its address and 
 
   // A later scan still leads to the old address, and knows the right one.
   await scan(root)
-  expect(await page.$$('.kr-scan-routes-beside')).toEqual([])
+  const beside = await page.$$eval('.kr-scan-routes-beside code', (all) => all.map((one) => one.textContent))
+  expect(beside).toEqual(['/topic'])
   await click('Update current specification')
   await page.waitForFunction(() => !document.querySelector('.kr-modal'))
   expect(Object.keys((await created()).paths)).toEqual(['/shop/orders'])

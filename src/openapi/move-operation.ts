@@ -2,7 +2,7 @@ import { isRecord, listOf } from '../base/record'
 import { checkStandsHere } from './check-stands-here'
 import { type OpenApiDocument, type Operation, ownMember, type Parameter, type PathItem } from './document'
 import { fragmentKeys, fragmentTo, pointerKeys, pointerTo } from './json-pointer'
-import { deleteOperation, getOperation, isMethodToken, operationKeyPath, withOperation } from './path-item'
+import { getOperation, isMethodToken, operationKeyPath, withOperation, withoutOperation } from './path-item'
 import { templateNames } from './path-template'
 import { plainCopy } from './plain-copy'
 import { dereference } from './references/resolve-reference'
@@ -74,13 +74,6 @@ export function moveOperation(
 const namesIn = (path: string): string => templateNames(path).sort().join()
 
 const isReferenced = (pathItem: unknown): boolean => isRecord(pathItem) && Object.hasOwn(pathItem, '$ref')
-
-function withoutOperation(pathItem: PathItem, method: string): PathItem {
-  const copy = { ...pathItem }
-  if (isRecord(copy.additionalOperations)) copy.additionalOperations = { ...copy.additionalOperations }
-  deleteOperation(copy, method)
-  return copy
-}
 
 const pathMembers = (pathItem: PathItem): PathItem =>
   Object.fromEntries(

@@ -90,6 +90,14 @@ export function deleteOperation(pathItem: PathItem, method: string): void {
   if (Object.keys(additional).length === 0) delete pathItem[key]
 }
 
+/** A copy of the path item without the operation; everything else is shared with the input. */
+export function withoutOperation(pathItem: PathItem, method: string): PathItem {
+  const copy = { ...pathItem }
+  if (isRecord(copy.additionalOperations)) copy.additionalOperations = { ...copy.additionalOperations }
+  deleteOperation(copy, method)
+  return copy
+}
+
 /** A copy of the path item with the operation set; everything else is shared with the input. */
 export function withOperation(
   pathItem: PathItem | undefined,

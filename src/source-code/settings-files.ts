@@ -14,9 +14,9 @@ export const isSettingsFile = (path: string): boolean => settings.test(path) || 
 /** What such examples say of a setting that installations have to choose. */
 export function saidInExamples(files: ReadonlyMap<string, string>, name: string): string | undefined {
   if (!/^\w+$/.test(name)) return undefined
-  const line = new RegExp(`^(?:export )?${name}=["']?([^"'\\s#]+)`, 'm')
+  const line = new RegExp(`^(?:export )?${name}=(?:"([^"\\n]+)"|'([^'\\n]+)'|([^"'\\s#]+))`, 'm')
   for (const [path, source] of files) {
-    const said = isExampleOfSettings(path) ? line.exec(source)?.[1] : undefined
+    const said = isExampleOfSettings(path) ? line.exec(source)?.slice(1).find(Boolean) : undefined
     if (said) return said
   }
   return undefined

@@ -101,4 +101,11 @@ test('what is still open of an operation is closed by its user and by a model, b
     }),
   )
   expect(paths()['/carts'].get).toEqual(get)
+
+  host.answer = () => ({ confidence: 'high', served: false })
+  open()
+  await user.click(button('AI review'))
+  await user.click(await screen.findByRole('button', { name: 'Accept' }))
+  await user.click(button('Finalize and review spec'))
+  await waitFor(() => expect(Object.keys(paths())).toEqual(['/carts']))
 })

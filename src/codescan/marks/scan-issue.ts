@@ -23,6 +23,7 @@ import { referenceOf } from '../model/routes'
 import { markOf, reviewMark, type ScanReviewMark, scanMark, statusFor } from '../model/scan-marks'
 import { pathShape } from '../model/spelled-paths'
 import { recomputeGaps, toScanOperation } from '../model/to-scan-operation'
+import { withoutOperationAt } from '../model/unserved-operations'
 import { folderOf } from '../scan/scanned-folders'
 import { documentAt, type OperationPlace, writeOperation, writeValidOperation } from './write-operation'
 
@@ -170,6 +171,8 @@ function takeOver(
 ): Promise<void> {
   const { address = issue.path, gaps: left = [] } = operations[0] ?? {}
   const { method } = issue
+  if (operations[0]?.served === false)
+    return writeValidOperation(issue, issue.operation, (document) => withoutOperationAt(document, issue))
   // Where another one stands, there is no place for it.
   const isFree = address === issue.path || !findOperation(documentAt(issue), { method, path: address })
   const to = { method, path: isFree ? address : issue.path }

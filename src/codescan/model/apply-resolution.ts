@@ -26,6 +26,8 @@ export function applyResolution(
   const { bodySchema, responseSchemas, sseEvents } = resolution
   const { pathSchema, querySchema, headerSchema, cookieSchema } = resolution
   const { bodyRequired, signIn, unproven = [] } = resolution
+  if (resolution.served === false && !unproven.includes('path'))
+    return { ...operation, served: false, gaps: [] }
   const schemas = new ProposedSchemas(components)
   const changed = { ...operation }
   const closed = new Set<string>()
@@ -36,6 +38,11 @@ export function applyResolution(
     delete changed.servers
     delete changed.address
     if (address !== operation.path) changed.address = address
+  }
+  const { server } = resolution
+  if (server !== undefined && /^\/[^{}?#\s]*$/.test(server) && !unproven.includes('path')) {
+    closed.add('path-dynamic')
+    changed.servers = [{ url: server }]
   }
   // What another file says is not ours to change.
   if (isSaid(bodySchema) && !isReference(operation.requestBody)) {

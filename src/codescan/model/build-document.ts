@@ -9,6 +9,7 @@ import type { ScanOperation, ScanProject } from './records'
 export function buildDocument(project: ScanProject): OpenApiDocument {
   const paths: Record<string, PathItem> = {}
   for (const operation of project.operations) {
+    if (operation.served === false) continue
     const item = Object.hasOwn(paths, operation.path) ? paths[operation.path]! : {}
     setOperation(item, operation.method, toOperation(operation))
     setMember(paths, operation.path, item)
@@ -45,6 +46,7 @@ export function toOperation(scanned: ScanOperation): Operation {
     securitySchemes: ________,
     address: _________,
     foundAt: __________,
+    served: ___________,
     parameters,
     requestBody,
     responses,

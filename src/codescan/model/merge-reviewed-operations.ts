@@ -106,7 +106,10 @@ function mergeComponents(base: Components | undefined, reviewed: Components | un
   for (const [section, entries] of Object.entries(reviewed ?? {})) {
     const merged: JsonObject = { ...recordOf(components[section]) }
     for (const [name, value] of Object.entries(recordOf(entries))) {
-      if (Object.hasOwn(merged, name) && canonicalJson(merged[name]) !== canonicalJson(value)) {
+      // A review may have found out more of how callers sign in.
+      const known =
+        section === 'securitySchemes' ? { ...recordOf(value), ...recordOf(merged[name]) } : merged[name]
+      if (Object.hasOwn(merged, name) && canonicalJson(known) !== canonicalJson(value)) {
         throw new Error(`Conflicting OpenAPI component: ${section}/${name}`)
       }
       setMember(merged, name, value)

@@ -228,6 +228,11 @@ test('a review brings in what it changed, and nothing else', () => {
       },
     },
   })
+  const token = { type: 'apiKey', in: 'header', name: 'Authorization' }
+  const withToken = (more: object) =>
+    ({ components: { securitySchemes: { token: { ...token, ...more } } } }) as unknown as OpenApiDocument
+  const described = withToken({ description: 'Token <key>' })
+  expect(mergeReviewedOperations(withToken({}), described, [], [])).toMatchObject(described)
   const conflict = { components: { schemas: { Pet: text } } } as OpenApiDocument
   expect(() => mergeReviewedOperations(base, conflict, [], [])).toThrow(
     'Conflicting OpenAPI component: schemas/Pet',
@@ -1051,6 +1056,69 @@ test.each<[string, Partial<ScanOperation>, Partial<GapResolution>, object]>([
     },
   ],
   [
+    'that a token has a prefix, and another one another',
+    { security: [] },
+    {
+      signIn: [
+        { type: 'apiKey', in: 'header', name: 'Authorization', description: 'JWT <token>' },
+        { type: 'apiKey', in: 'header', name: 'Authorization', description: 'Key <key>' },
+      ],
+    },
+    {
+      security: [{ token: [] }, { apiKey: [] }],
+      securitySchemes: { token: { description: 'JWT <token>' }, apiKey: { description: 'Key <key>' } },
+    },
+  ],
+  [
+    'one of several alternatives within others, and what else a known type has',
+    {
+      responses: [
+        {
+          statusCode: '200',
+          description: '',
+          content: media({
+            anyOf: [
+              { anyOf: ['cat', 'dog'].map((kind) => ({ properties: { kind: { const: kind }, old: text } })) },
+              { properties: { code: text } },
+            ],
+          }),
+        },
+      ],
+    },
+    {
+      responseSchemas: {
+        200: {
+          anyOf: [
+            { properties: { kind: { const: 'dog' }, old: { not: {} } } },
+            { $ref: '#/components/schemas/Pet', properties: { age: text } },
+          ],
+        },
+      },
+    },
+    {
+      responses: [
+        {
+          content: [
+            {
+              schema: {
+                anyOf: [
+                  { properties: { kind: { const: 'dog' } } },
+                  { properties: { name: text, age: text } },
+                ],
+              },
+            },
+          ],
+        },
+      ],
+    },
+  ],
+  [
+    'what stands before its address',
+    { gaps: ['path-dynamic'] },
+    { server: '/shop' },
+    { gaps: [], servers: [{ url: '/shop' }] },
+  ],
+  [
     'that something else is answered',
     { responses: [{ statusCode: '200', description: '' }] },
     { responseSchemas: { 200: null, 302: { not: {} } } },
@@ -1060,7 +1128,9 @@ test.each<[string, Partial<ScanOperation>, Partial<GapResolution>, object]>([
   const operation = scanned({ gaps: ['query-unknown', 'response-schema-unknown'], ...before })
   const Pet = { type: 'object', properties: { name: text, size: {} }, required: ['name'] }
   const shop = { type: 'apiKey', in: 'header', name: 'X-Shop', description: 'Each shop has one' }
-  const proposed = applyResolution(operation, { confidence: 'high', ...resolution }, { Pet }, { shop })
+  const token = { type: 'apiKey', in: 'header', name: 'Authorization' }
+  const schemes = { shop, token }
+  const proposed = applyResolution(operation, { confidence: 'high', ...resolution }, { Pet }, schemes)
   expect(proposed).toMatchObject(after)
   expect(JSON.stringify(proposed)).not.toMatch(/"(?:old|not)"/)
 })

@@ -11,11 +11,11 @@ import {
 import type { EndpointLocation } from '../../openapi/move-operation'
 import { markOf as knownBy, movedOperations } from '../../openapi/moved-operations'
 import {
-  deleteOperation,
   getOperation,
   listOperations,
   pathItemMethods,
   withOperation,
+  withoutOperation,
 } from '../../openapi/path-item'
 import { templateNames } from '../../openapi/path-template'
 import { findOperation, operationsOf } from '../../openapi/reading/operations'
@@ -133,8 +133,7 @@ export function withMoved(paths: Paths, routes: readonly MovedRoute[]): Paths {
     for (const { method, from, to } of moved) {
       const operation = from === path && getOperation(item, method)
       if (!operation || getOperation(ownMember(paths, to), method)) continue
-      left = withOperation(left, method, operation)
-      deleteOperation(left, method)
+      left = withoutOperation(left, method)
       const words = Object.fromEntries(Object.entries(item).filter(([name]) => !isOperation(name)))
       add(to, withVariables(withOperation(words, method, unconfirmed(operation)), from, to))
     }

@@ -23,7 +23,10 @@ export function checkEditedProposal(draft: string, { confidence, rationale }: Ga
   const edited = tryJson(draft)
   if (edited === undefined) throw new Error('Invalid JSON. Fix the schema before accepting.')
   if (!isRecord(edited)) throw new Error('The proposal must be a JSON object.')
-  if (![...schemaNames, 'address', 'signIn'].some((name) => edited[name])) {
+  if (
+    edited.served !== false &&
+    ![...schemaNames, 'address', 'server', 'signIn'].some((name) => edited[name])
+  ) {
     throw new Error('Add at least one schema fragment before accepting.')
   }
   return { ...edited, confidence, ...(rationale && { rationale }) }

@@ -88,6 +88,10 @@ export class ProposedSchemas {
   /** What is proposed wins; what it does not mention stays, be it said here or where a reference leads. */
   #merged(known: unknown, wanted: JsonObject): JsonObject {
     if (Object.keys(wanted).length === 0) return recordOf(known)
+    const { $ref, ...beside } = wanted
+    // `{ $ref: '…/Pet', properties: { name: … } }`
+    if ($ref !== undefined && Object.keys(beside).length > Object.keys(wordsOf(beside)).length)
+      return this.#merged({ $ref }, beside)
     if (this.#confirms(wanted, known)) return recordOf(known)
     if (saysWhatIsNeeded(wanted)) {
       const { anyOf, oneOf, ...rest } = wanted
@@ -102,7 +106,8 @@ export class ProposedSchemas {
     if (all.length > 0 && sent.length > 0) {
       const { anyOf: _, oneOf: __, ...rest } = wanted
       const word = 'oneOf' in wanted ? 'oneOf' : 'anyOf'
-      const merged = this.#mergedEach(all, sent)
+      const isFlat = sent.every((one) => alternativesOf(one).length === 0)
+      const merged = this.#mergedEach(isFlat ? this.#flat(all) : all, sent)
       const whatItIs = merged.length === 1 ? merged[0] : { [word]: merged }
       return { ...whatItIs, ...wordsOf(whole), ...rest }
     }
@@ -174,6 +179,14 @@ export class ProposedSchemas {
       properties: Object.assign({}, ...all.map(({ properties }) => properties)),
       ...(required.size > 0 && { required: [...required] }),
     }
+  }
+
+  /** `anyOf: [{ anyOf: [cat, dog] }, bird]` has three alternatives. */
+  #flat(all: readonly JsonObject[], depth = 0): JsonObject[] {
+    return all.flatMap((one) => {
+      const inner = alternativesOf(this.#resolved(one)).filter(({ type }) => type !== 'null')
+      return inner.length > 0 && depth < deepest ? this.#flat(inner.map(withoutNull), depth + 1) : [one]
+    })
   }
 
   /** Proposed alternatives, each with what is known of the one that it speaks of: no two speak of the same. */

@@ -32,6 +32,8 @@ export interface ScanOperation extends JsonObject {
   origin?: CodePlace
   /** Where it answers, as a review has found out: it moves there with that. */
   address?: string
+  /** A review has found out that nobody can call it: it goes with that. */
+  served?: false
   /** The path that following the code has led to, if that was not the right one. */
   foundAt?: string
   /** What a model concluded. */
@@ -145,6 +147,10 @@ export type SecurityNeed = SecurityScheme | SecurityScheme[]
 export interface GapResolution extends JsonObject {
   /** Where the operation answers. */
   address?: string
+  /** What stands before that address, if the project says it wrongly. */
+  server?: string
+  /** Nobody can call it over HTTP. */
+  served?: false
   /** The types of the variables in its path. */
   pathSchema?: unknown
   bodySchema?: unknown

@@ -8,6 +8,7 @@ import type { GapReview, ScanOperation, ScanProject, ScanResult } from './record
 import { asCorrectedIn, atRightAddresses, withCorrected } from './right-addresses'
 import { markOf, mergeScanReview } from './scan-marks'
 import { sidecarOf } from './scan-result'
+import { withoutUnserved } from './unserved-operations'
 
 const operation = (path: string, more: Partial<ScanOperation> = {}): ScanOperation => ({
   method: 'GET',
@@ -67,6 +68,29 @@ test('an operation goes to the address that a review has found, and a later scan
     expect(own.responses).toMatchObject({ 200: { description: 'All is well' } })
     expect(markOf(own)).toMatchObject({ foundAt: '/pets/{id}' })
   }
+})
+
+test('what nobody can call is taken out, and stays out', () => {
+  const scan = () =>
+    resultOf([operation('/pets'), { ...operation('/pets'), method: 'POST' }, operation('/topic')])
+  const found = scan()
+  const operations = found.project.operations.map((one, at) =>
+    at === 0 ? one : applyResolution(one, { confidence: 'high', served: false })!,
+  )
+  const { document, project, sidecar, gapReviews } = withoutUnserved({
+    ...found,
+    project: { ...found.project, operations },
+  })
+  expect([pathsOf(document), Object.keys(document.paths!['/pets']!)]).toEqual([['/pets'], ['get']])
+  expect([project.operations.length, gapReviews!.length]).toEqual([1, 1])
+  expect(mergeScan(document, scan().document, sidecar.document as OpenApiDocument).document).toEqual(document)
+  const doubted = applyResolution(operation('/topic', { gaps: [] }), {
+    confidence: 'high',
+    served: false,
+    unproven: ['path'],
+  })
+  expect(doubted).toMatchObject({ gaps: ['path-dynamic'] })
+  expect(doubted).not.toHaveProperty('served')
 })
 
 test('an address is confirmed as it stands, and none that can not be one is taken', () => {

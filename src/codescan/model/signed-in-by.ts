@@ -1,4 +1,4 @@
-import { listOf, recordOf } from '../../base/record'
+import { listOf, recordOf, textOf } from '../../base/record'
 import { uniqueName } from '../../base/unique-name'
 import { ownMember } from '../../openapi/document'
 import type { ScanOperation, SecurityNeed, SecurityScheme } from './records'
@@ -11,6 +11,16 @@ const nameOf = ({ type, scheme, in: place }: SecurityScheme): string =>
 const sentAs = (scheme: unknown): string => {
   const { type, scheme: kind, in: place, name } = recordOf(scheme)
   return [type, kind, place, name].join(' ').toLowerCase()
+}
+
+/** `Token <key>`: a service may take several kinds in one header. */
+const prefixIn = (scheme: unknown): string | undefined =>
+  /^\W*([\w-]+) +[<{]/.exec(textOf(recordOf(scheme).description) ?? '')?.[1]
+
+/** One that says less may be the same. */
+function isSameScheme(one: unknown, other: unknown): boolean {
+  const [prefix, own] = [prefixIn(one), prefixIn(other)]
+  return sentAs(one) === sentAs(other) && (!prefix || !own || prefix === own)
 }
 
 /**
@@ -26,8 +36,13 @@ export function signedInBy(
   const all = { ...recordOf(known) }
   const added: Record<string, SecurityScheme> = {}
   const named = (scheme: SecurityScheme): string => {
-    const same = Object.keys(all).find((name) => sentAs(all[name]) === sentAs(scheme))
-    if (same) return same
+    const same = Object.keys(all).find((name) => isSameScheme(all[name], scheme))
+    if (same) {
+      const own = recordOf(all[same])
+      // What nobody has described yet is described for all.
+      if (scheme.description && !own.description) all[same] = added[same] = { ...scheme, ...own }
+      return same
+    }
     const name = uniqueName(nameOf(scheme), (one) => Object.hasOwn(all, one), '')
     all[name] = added[name] = scheme
     return name

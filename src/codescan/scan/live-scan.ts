@@ -25,6 +25,7 @@ import { inPathOrder, referenceOf } from '../model/routes'
 import { componentsOf, reportOf } from '../model/scan-result'
 import { spelledAs } from '../model/spelled-paths'
 import { toScanOperation } from '../model/to-scan-operation'
+import { withoutUnserved } from '../model/unserved-operations'
 import { beginWithDocument, mergeInto, type ScanStart } from './begin-with-document'
 
 export interface LiveScan {
@@ -303,12 +304,16 @@ async function complete(
   completed: OpenApiDocument,
   operations: ScanOperation[],
 ): Promise<void> {
-  const moved = atRightAddresses({ ...known, document: completed, project: { ...known.project, operations } })
+  const whole = { ...known, document: completed, project: { ...known.project, operations } }
+  const moved = atRightAddresses(withoutUnserved(whole))
   const document = validDocument(await codeScan().validateDocument(moved.document))
   if (get().result !== known) return
   const project = { ...moved.project, components: componentsOf(document, known.project.components) }
   const result = { ...moved, project, document, documentValid: true, report: reportOf(project, known.report) }
-  set({ before: known.document, result, step: 'result', review: undefined })
+  const isUnserved = (one: ScanOperation) =>
+    operations.some((other) => other.served === false && isSameOperation(one, other))
+  const leftOut = [...get().leftOut, ...known.project.operations.filter(isUnserved)]
+  set({ before: known.document, result, leftOut, step: 'result', review: undefined })
   keepCompleted()
   forget(reviewKey)
 }

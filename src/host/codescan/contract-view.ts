@@ -52,6 +52,7 @@ export const canBeAsked = (gaps: readonly string[]): boolean => gaps.some((gap) 
 /** A contract as a model gets to see it, again and again: what it refers to is shown once. */
 export class ContractView {
   readonly #seen = new Set<string>()
+  #isKnown = false
 
   constructor(private readonly schemas: JsonObject) {}
 
@@ -63,9 +64,12 @@ export class ContractView {
     const unseen = this.#unseenIn(contract).map((name) => [name, this.schemas[name]])
     const fitting = openFirst(Object.fromEntries(unseen))
     for (const name of Object.keys(fitting)) this.#seen.add(name)
+    // Who was asked once has looked, and may have found that there is none.
+    const unusual = this.#isKnown ? [] : unusualIn(operation, gaps)
+    this.#isKnown = true
     return {
       asked: [...new Set([...gaps.flatMap((gap) => answerFor[gap] ?? []), ...told])],
-      open: [...open, ...missing.map((gap) => wanted[gap]), ...unusualIn(operation, gaps)],
+      open: [...open, ...missing.map((gap) => wanted[gap]), ...unusual],
       contract: publicPart(withoutMarks(contract)),
       schemas: publicPart(fitting),
     }

@@ -1,6 +1,6 @@
 import { findModelJson } from '../../ai/model/model-json'
 import { clipped } from '../../base/clipped'
-import { isRecord, isText, type JsonObject, recordOf } from '../../base/record'
+import { isRecord, isText, type JsonObject, listOf, recordOf } from '../../base/record'
 import { applyResolution } from '../../codescan/model/apply-resolution'
 import { withOpen } from '../../codescan/model/gaps'
 import type { GapResolution, GapReview, ScanOperation } from '../../codescan/model/records'
@@ -56,16 +56,13 @@ export async function proposeGap(
       const { outcome, ...said } = proposal.resolution
       const applied = (!outcome && applyResolution(contract, said, schemas, securitySchemes)) || contract
       const isUnread = outcome === 'no-change' && view.hasMore(applied)
-      if (!changes(proposal.resolution) && !isUnread) break
+      if (said.served === false || (!changes(proposal.resolution) && !isUnread)) break
       asking.onStep?.('check')
       const { asked: _, ...now } = view.of(applied, applied.gaps ?? [])
-      const added = {
-        ...(applied.address !== undefined && { operation: formatOperationRef(method, applied.address) }),
-        ...(applied.securitySchemes && { securitySchemes: applied.securitySchemes }),
-      }
       const next = await ask({
+        operation: formatOperationRef(method, applied.address ?? path),
         ...now,
-        ...added,
+        securitySchemes: publicPart(schemesOf(applied, securitySchemes)),
         note: looks + 1 < mostLooks ? lastLook : `${lastLook} ${noMoreLooks}`,
       })
       // Who finds nothing wrong may say so in any words.
@@ -88,6 +85,13 @@ export async function proposeGap(
   } catch (error) {
     return model.failure(error)
   }
+}
+
+/** Those that callers of this operation may use. */
+function schemesOf({ security, securitySchemes }: ScanOperation, known: unknown): JsonObject {
+  const used = new Set(listOf(security).flatMap((need) => Object.keys(recordOf(need))))
+  const all = Object.entries({ ...recordOf(known), ...securitySchemes })
+  return Object.fromEntries(all.filter(([name]) => used.has(name)))
 }
 
 /** It says more than which parts nothing proves. */

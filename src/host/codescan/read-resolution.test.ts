@@ -31,6 +31,11 @@ test.each<[string, object, object]>([
     { signIn: [{ type: 'http', scheme: 'bearer' }, {}] },
   ],
   [
+    'the name of a member twice, and that nobody can call it',
+    { address: { address: '/pets' }, server: '/shop', querySchema: { querySchema: text }, served: false },
+    { address: '/pets', server: '/shop', querySchema: text, served: false },
+  ],
+  [
     'two keys that are needed together',
     {
       signIn: [

@@ -35,12 +35,25 @@ export function readResolution(content: string): Proposal {
   if (answer === undefined) return failure('parse', 'The answer of the model is no JSON.', 'INVALID_JSON')
   if (!isRecord(answer))
     return failure('parse', 'The answer of the model is no object.', 'UNSUPPORTED_REVIEW_SHAPE')
+  return resolutionIn(Object.fromEntries(Object.entries(answer).map(withoutRepeated)))
+}
+
+/** Some write `"address": { "address": "/pets" }`. */
+function withoutRepeated([name, value]: [string, unknown]): [string, unknown] {
+  const isRepeated = isRecord(value) && Object.keys(value).length === 1 && name in value
+  return [name, isRepeated ? value[name] : value]
+}
+
+function resolutionIn(answer: JsonObject): Proposal {
   const confidence = ['high', 'medium', 'low'].find((one) => one === answer.confidence) ?? 'medium'
   const signIn = signInOf(answer.signIn)
   const unproven = unprovenIn(answer)
-  const { address, bodyRequired } = answer
+  const { address, server, bodyRequired } = answer
+  const isPath = (one: unknown): one is string => typeof one === 'string' && one.startsWith('/')
   const said = {
-    ...(typeof address === 'string' && address.startsWith('/') && { address }),
+    ...(answer.served === false && { served: false as const }),
+    ...(isPath(address) && { address }),
+    ...(isPath(server) && { server }),
     ...(signIn && { signIn }),
     ...(typeof bodyRequired === 'boolean' && { bodyRequired }),
     ...(unproven.length > 0 && { unproven }),
@@ -81,7 +94,8 @@ export function readResolution(content: string): Proposal {
 }
 
 const isAnswer = (value: unknown) =>
-  isRecord(value) && ['outcome', 'address', 'signIn', 'proof', ...schemaNames].some((name) => name in value)
+  isRecord(value) &&
+  ['outcome', 'address', 'server', 'served', 'signIn', 'proof', ...schemaNames].some((name) => name in value)
 
 /** The same in several media types. */
 const isList = (value: unknown): value is JsonObject[] =>

@@ -383,7 +383,7 @@ datasource:
   await Promise.all([propose(), propose()])
   expect(questions().map(({ operation, files }) => operation ?? (files && 'all'))).toEqual([
     'all',
-    ...['POST /pets', undefined, undefined],
+    ...['POST /pets', undefined, 'POST /pets'],
     'GET /pets',
     ...['all', 'GET /pets', 'GET /pets'],
   ])

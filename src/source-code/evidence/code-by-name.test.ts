@@ -135,6 +135,10 @@ test('files, some of their lines, folders and words are shown as somebody with a
   const root = project({
     'src/app.ts': `export function all() {\n${lines.join('\n')}\n  return values\n}`,
     'db/pets.sql': `CREATE TABLE pets (\n${columns.join('\n')}\n);`,
+    'docs/sign-in.adoc': 'Send the "Api-Key" of a user,\nor a password.',
+    '.env.sample': 'SHOP_NAME=Pets\nSHOP_PASSWORD=swordfish',
+    'requirements/base.txt': 'shop-kit==10.6.0',
+    'src/rules.rs': 'macro_rules! open_to {\n    ($who:ident) => { $who.may() };\n}',
     'src/auth/guard.ts': 'export const roles = 1',
     'src/auth/rules/admin.ts': '// roles\nexport const may = roles',
     'tests/guard.test.ts': 'roles',
@@ -148,6 +152,10 @@ test('files, some of their lines, folders and words are shown as somebody with a
   expect(whole).toMatch(/^--- src\/app\.ts:1 ---\nexport function all[\s\S]*return values\n}\n/)
   expect(whole).toContain(`ask for src/app.ts:${left})`)
   expect(await ask('"CREATE TABLE pets"')).toContain(`${columns.join('\n')}\n);`)
+  expect(await ask('"the \\"Api-Key\\" of"')).toContain('or a password.')
+  expect(await ask('.env.sample')).toMatch(/SHOP_NAME=Pets\nSHOP_PASSWORD=\[secret/)
+  expect(await ask('"shop-kit"')).toContain('==10.6.0')
+  expect(await ask('open_to')).toContain('$who.may()')
   expect(await ask('src/auth/')).toBe('--- src/auth/: 2 files ---\nguard.ts\nrules/admin.ts')
   expect(placesIn(await ask('"roles"'))).toEqual([
     'src/auth/guard.ts:1',

@@ -190,7 +190,8 @@ function property(node: Syntax, doc?: string): Field {
   const modifiers = modifiersOf(node)
   const value = node.get('value')
   const computed = value?.type === 'arrow_expression_clause'
-  const isOnlySet = /^\{\s*set\b/.test(node.get('accessors')?.text ?? '')
+  const accessors = (node.get('accessors')?.every('accessor_declaration') ?? []).map(({ text }) => text)
+  const isOnlySet = accessors.length === 1 && /^set\b/.test(accessors[0]!)
   return {
     name: node.get('name')?.text ?? '',
     type: type(node.get('type')),

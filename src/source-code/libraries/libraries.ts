@@ -34,6 +34,7 @@ import { rustSettings } from './rust-settings'
 import { argumentLibrary } from './script-arguments'
 import { containerLibrary } from './script-containers'
 import { fileLibrary } from './script-files'
+import { forgeryLibrary } from './script-forgery'
 import { keyLibrary } from './script-keys'
 import { loaderLibrary } from './script-loaders'
 import { resultLibrary } from './script-results'
@@ -52,6 +53,7 @@ const libraries: Record<LanguageId, readonly Knowledge[]> = {
     containerLibrary,
     settingsLibrary,
     sessionLibrary,
+    forgeryLibrary,
     fileLibrary,
     loaderLibrary,
     checkerLibrary,

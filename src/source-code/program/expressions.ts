@@ -1017,7 +1017,7 @@ const isConstantName = (one: Expression): one is Extract<Expression, { is: 'memb
   one.is === 'member' && /^[A-Z][A-Z\d_]*$/.test(one.name)
 
 /** `versions[versions.length - 1]` */
-const isLast = (at: Expression): boolean =>
+export const isLast = (at: Expression): boolean =>
   at.is === 'other' && at.parts[0]?.is === 'member' && at.parts[0].name === 'length'
 
 /** What the fields of a type are called; one that only takes others over has them by the names of their types. */

@@ -18,6 +18,7 @@ import { entriesOf } from './builtins'
 import { byStatus, noteStatus } from './by-status'
 import { isCaught } from './caught'
 import type { Contract } from './contract'
+import { isLast } from './expressions'
 import { fill, filledIf } from './filled'
 import { mayBeOf } from './fitting-type'
 import type { Following, Frame } from './following'
@@ -650,6 +651,8 @@ export class Statements {
           if (after?.is === 'object' && after !== item && after.like) changed.set(item, after)
         }
         if (changed.size > 0 && this.#isOfAnswer(scope)) this.#replaceIn(one.over, changed, scope)
+        if (language === 'go' && one.over.is === 'member')
+          this.tracer.contract.wentThrough(items.map(([, item]) => plainTextOf(item)))
         return false
       }
       case 'function': {
@@ -1064,6 +1067,8 @@ export class Statements {
       // `guards := make([]Guard, len(all))` has nothing in it that says what it does.
       const isPlace = (one: Value) => one.is === 'instance' || (one.is === 'outside' && !one.args)
       if (value.is === 'function' && owner.open && owner.items.every(isPlace)) owner.items.length = 0
+      // `handlers[handlers.length - 1] = caught(last)`
+      if (isLast(to.at) && !owner.open) owner.items.pop()
       owner.items.push(value)
     } else if (name && /^(?:outside|function|list)$/.test(owner.is)) {
       if (owner.is === 'outside') {

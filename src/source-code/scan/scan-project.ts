@@ -74,7 +74,7 @@ import { operationOf } from './operation-of'
 import { documentInComments, isApiDocument, isDescribedInComments, readOwnDocument } from './own-documents'
 import { programAround } from './program-around'
 import { joinByMedia } from './same-address'
-import { isBeside, type Leading, Starts } from './starts'
+import { isBeside, type Leading, makesServer, Starts } from './starts'
 import { titleOf, versionOf } from './title'
 import { unloadedFiles } from './unloaded-routes'
 import { mayAnswer, unreadIn } from './unread-routes'
@@ -406,7 +406,9 @@ class Findings {
     routes: readonly FoundRoute[],
     importers: ReadonlyMap<string, readonly string[]> = new Map(),
   ): readonly FoundRoute[] {
-    const unloaded = unloadedFiles(routes, importers)
+    const isServer = (path: string) =>
+      makesServer.test(this.program.excerpt(path, 1, Number.POSITIVE_INFINITY))
+    const unloaded = unloadedFiles(routes, importers, isServer)
     this.#leaveOut(
       routes.filter(({ route }) => unloaded.has(route.module.path)),
       'No other file of the program loads this one: its routes are left out.',

@@ -33,7 +33,7 @@ const isTrial =
 
 /** What lies here beside a program shows how to use it, or stands in for another one that it calls. */
 export const isBeside = /(?:^|\/)(?:docker|(?:example|sample|demo|mock|fake|stub)s?)\//i
-const makesServer = /\b(?:Flask|FastAPI|Starlette|Sanic|express|[Ff]astify|Koa|Hono|createServer)\(/
+export const makesServer = /\b(?:Flask|FastAPI|Starlette|Sanic|express|[Ff]astify|Koa|Hono|createServer)\(/
 
 export interface Leading {
   /** Where the program begins. */

@@ -5,13 +5,18 @@ import { folderOf } from '../program/links/paths'
 const placeOf = (path: string): string =>
   folderOf(/(?:^|\/)(?:index\.\w+|__init__\.py)$/.test(path) ? folderOf(path) : path)
 
+const isOld = /(?:^|[/._-])(?:old|bak|unused)(?:[._-][\w-]+)*\.(?:[cm]?[jt]sx?|py)$/i
+
 /**
  * Files with routes that are mounted nowhere, because nothing imports the file, though its neighbours are imported by
  * name. Where none is, the program may find them all by itself.
+ *
+ * @param isServer whether a file starts a server of its own
  */
 export function unloadedFiles(
   routes: readonly FoundRoute[],
   importers: ReadonlyMap<string, readonly string[]>,
+  isServer: (path: string) => boolean,
 ): ReadonlySet<string> {
   const inUse = new Set<string>()
   const adrift = new Set<string>()
@@ -30,9 +35,12 @@ export function unloadedFiles(
   const isForOthers = ({ route: { module } }: FoundRoute) =>
     module.language === 'go' && module.code.space !== 'main' && !importers.has(module.path)
   const others = routes.filter(isForOthers)
+  // `old-server.js`, kept beside the one that took its place
+  const kept = [...inUse].filter((path) => isOld.test(path) && !importers.has(path) && isServer(path))
   return new Set([
     ...(others.length < routes.length ? others.map(({ route }) => route.module.path) : []),
     ...[...adrift].filter((path) => isLeft(path) && isUnloaded(path)),
+    ...(importers.size > 0 && kept.length < inUse.size ? kept : []),
     // Where modules name some, those that none names are left over, or only there for tests.
     ...(unnamed.length < routes.length / 2 ? unnamed.filter((path) => !importers.has(path)) : []),
   ])

@@ -28,7 +28,9 @@ const isKeyword =
 export function answerTo(asked: string, symbols: NamedSymbols, near: string): Answer {
   const { files } = symbols
   const [, words] = /^["'`](.+)["'`]$/s.exec(asked) ?? []
-  if (words) return said(foundWords(words, files) ?? `--- ${asked} stands nowhere ---`)
+  // Some escape the quotes within, as in a program.
+  const found = words && (foundWords(words, files) ?? foundWords(words.replaceAll('\\"', '"'), files))
+  if (words) return said(found ?? `--- No line has ${asked} ---`)
   const file = askedFile(asked, files)
   if (file) return { shown: [file], notes: also(file.others) }
   const folder = askedFolder(asked, files.paths)

@@ -3,7 +3,7 @@ import type { ProjectText } from './project-text'
 import type { Range } from './shortened'
 
 /** `src/app.ts`, `app.ts:120-260`, `…/app.ts#L12` */
-const place = /^(?:…|\.{1,3})?\/?(.*?)(?:(?::|#)L?(\d+)(?:[ \t]*[-–:][ \t]*L?(\d+))?)?$/
+const place = /^(?:(?:…|\.{1,3})?\/)?(.*?)(?:(?::|#)L?(\d+)(?:[ \t]*[-–:][ \t]*L?(\d+))?)?$/
 /** Somebody who names a single line wants to see what stands around it. */
 const around = 40
 const mostNames = 200

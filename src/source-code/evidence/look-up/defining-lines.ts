@@ -1,5 +1,5 @@
 const keyword =
-  /\b(?:class|const|def|enum|fn|fun|func|function\*?|input|interface|let|message|model|object|record|struct|table|trait|type|val|var)[ \t]+(?:\([^()]*\)[ \t]*)?[$&*"'`]?$/i
+  /\b(?:class|const|def|enum|fn|fun|func|function\*?|input|interface|let|macro_rules!|message|model|object|record|struct|table|trait|type|val|var)[ \t]+(?:\([^()]*\)[ \t]*)?[$&*"'`]?$/i
 /** `public async Task<Role> `, `exports.`, `"` */
 const mayName = /^[ \t]*(?:[\w<>[\],.?@$&*()-]+[ \t]+){0,8}(?:[\w$.]+(?:\.|->))?["'`$]?$/
 const doesOther = /^[ \t]*(?:await|case|else|from|if|import|new|package|return|throw|use|using|yield)\b/

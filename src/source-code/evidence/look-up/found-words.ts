@@ -3,7 +3,7 @@ import { isSettingsFile } from '../../settings-files'
 import { isTestFile } from '../../test-files'
 import { statementLength } from '../excerpts'
 import { definesIn } from './defining-lines'
-import type { ProjectText } from './project-text'
+import { isDocumentation, type ProjectText } from './project-text'
 
 const mostPlaces = 40
 const mostInFile = 6
@@ -38,10 +38,10 @@ export function foundWords(words: string, files: ProjectText, most = mostPlaces)
   const shown = chosen.filter(isShown)
   if (shown.length === 0) return undefined
   const more = all.length - chosen.length
-  const write = all.length <= few ? surrounding : shownLine
-  return [...shown.map((one) => write(one, files)), ...(more > 0 ? [`… and ${more} more places`] : [])].join(
-    '\n',
-  )
+  const inCode = all.filter(({ path }) => !isDocumentation(path))
+  const isRare = inCode.length <= few
+  const write = (one: FoundLine, at: number) => (isRare && at < few ? surrounding : shownLine)(one, files)
+  return [...shown.map(write), ...(more > 0 ? [`… and ${more} more places`] : [])].join('\n')
 }
 
 function linesWith(words: string, files: ProjectText, plain: (text: string) => string): FoundLine[] {
@@ -63,6 +63,7 @@ function linesWith(words: string, files: ProjectText, plain: (text: string) => s
 /** Definitions and settings, then what a program does, then what tries it out. */
 function orderOf(path: string, line: string, words: string): number {
   if (isTestFile(path)) return 4
+  if (isDocumentation(path)) return 3
   if (/^\s*(?:\/\/|\/?\*|#(?!\[)|import\b|using\b|use\b|from\b)/.test(line)) return 3
   const isCode = languageOf(path) !== undefined
   if ((isCode && definesIn(line, words) === 2) || isSettingsFile(path)) return 0

@@ -7,7 +7,7 @@ import { parse } from '../../syntax'
 import { isTestFile } from '../../test-files'
 import { definesIn } from './defining-lines'
 import { leadsTo } from './imported-paths'
-import type { ProjectText } from './project-text'
+import { isDocumentation, type ProjectText } from './project-text'
 import type { Range } from './shortened'
 import { type SourceSymbol, symbolsOf } from './source-symbols'
 
@@ -132,6 +132,7 @@ export class NamedSymbols {
   #defining(name: string, owners: readonly string[], from: string): string[] {
     const likely = new Map<string, number>()
     for (const path of this.files.paths) {
+      if (isDocumentation(path)) continue
       const text = this.files.text(path)
       if (text.length > largest || !text.includes(name)) continue
       const defines = definesIn(text, name)

@@ -8,7 +8,10 @@ import { textOfFile } from '../../text-of-file'
 
 /** Schemas also stand in data, forms in pages, and some programs have parts in languages that are not scanned. */
 const isOther =
-  /\.(?:avsc|cfg|conf|cshtml|csproj|ejs|ftl|gql|gradle|graphql|groovy|hbs|html|ini|jinja2?|json5?|jsp|kts?|mustache|prisma|properties|props|proto|pug|razor|scala|sql|svelte|tera|thrift|toml|twig|vue|wsdl|xml|xsd|ya?ml)$|(?:^|\/)requirements[\w-]*\.txt$/i
+  /\.(?:avsc|cfg|conf|cshtml|csproj|ejs|ftl|gql|gradle|graphql|groovy|hbs|html|ini|jinja2?|json5?|jsp|kts?|mustache|prisma|properties|props|proto|pug|razor|scala|sql|svelte|tera|thrift|toml|twig|vue|wsdl|xml|xsd|ya?ml)$|(?:^|\/)(?:requirements(?:[\w-]*|\/[\w.-]+)\.(?:in|txt)|\.env\.(?:example|sample|template))$/i
+
+/** Nothing is defined there, but it may say what no code does. */
+export const isDocumentation = (path: string): boolean => /\.(?:adoc|asciidoc|mdx?|rst)$/i.test(path)
 
 /** What tools wrote down of packages. */
 const isLock =
@@ -30,7 +33,9 @@ export class ProjectText {
 
   static async of(root: string, near: string): Promise<ProjectText> {
     const isShown = (path: string) =>
-      (languageOf(path) !== undefined || isOther.test(path)) && !isSecretFile(path) && !isLock.test(path)
+      (languageOf(path) !== undefined || isOther.test(path) || isDocumentation(path)) &&
+      !isSecretFile(path) &&
+      !isLock.test(path)
     const { paths } = await projectFiles(root, isShown)
     const shared = new Map(paths.map((path) => [path, sharedFolders(path, near)]))
     return new ProjectText(

@@ -29,6 +29,7 @@ import { statusOf } from '../status'
 import { noteAsked, sets } from './aspnet-asked'
 import { foreignBase } from './aspnet-marks'
 import { argumentFor, noteOwnParts, type Sent } from './aspnet-parameters'
+import { hasModules } from './aspnet-programs'
 import { hasWritten, typeSet, usualStatus } from './aspnet-responses'
 import { type Result, resultIn, statuses } from './aspnet-results'
 import { noteHandler } from './aspnet-sign-in'
@@ -73,7 +74,8 @@ export function readHandler(reading: Reading, handler: Located<'function'>, sent
       ? outside('HttpContext')
       : argumentFor(reading, marks, parameter, handler, sent),
   )
-  const { said, rest: unsaid } = notePromises(reading, marks, code)
+  const { said, rest: unsaid } = notePromises(reading, marks, handler)
+  for (const name of ['HttpRequest', 'HttpResponse']) contract.handed.add(name)
   tracer.thrown = []
   const value = executed(tracer, tracer.call(handler, args, module), module)
   contract.isFollowed = true
@@ -148,13 +150,7 @@ function noteAnswers(
     return
   }
   const inner = unwrap(code.returns)
-  const meaning = inner && tracer.meanings.of({ type: inner, module, bound })
-  const own = meaning?.is === 'defined' ? meaning : undefined
-  // `class ShopResult<T> : IConvertToActionResult` stands for a result, too.
-  const isMade =
-    own !== undefined &&
-    foreignBase(tracer, { ...own, is: 'type', statics: new Map() }, /^IConvertToActionResult$/) !== ''
-  const isResult = isMade || (inner?.is === 'named' && inner.name.endsWith('Result') && !own)
+  const isResult = inner !== undefined && isOfResults(tracer, { type: inner, module, bound })
   const typed = inner && !isVague(inner) && !isResult ? { type: inner, module, bound } : undefined
   let isAnswered = false
   for (const one of allOf(value)) {
@@ -211,8 +207,12 @@ function noteAnswers(
     !writesItself({ tracer, contract }, code, module)
   const isNothing = inner ? givesNothing(inner) : isSilent
   if (hasWritten(contract) && (isNothing || !inner || isResult)) return
+  // `adapter.ProcessAsync(Request, Response)` of a package reads the body and answers.
+  const isElsewhere = isNothing && !hasWritten(contract) && contract.isHandedOn
+  if (isElsewhere) contract.isBodyElsewhere = true
   // `XmlWriter.Create(Response.Body)` of a package writes the answer.
-  const isUnread = isNothing && !hasWritten(contract) && handsOutBody({ tracer, contract }, code, module)
+  const isUnread =
+    isElsewhere || (isNothing && !hasWritten(contract) && handsOutBody({ tracer, contract }, code, module))
   if (isUnread) add(usual, { value: unknown, mediaType: typeSet(contract) ?? 'application/json' })
   else if (isNothing) add(usual, {})
   else if (typed) {
@@ -226,6 +226,17 @@ function noteAnswers(
     else add(usual, { typed: { ...typed, type: whole }, mediaType })
     if (whole !== type) add('204', {})
   } else for (const one of rest) if (!isNull(one)) add(usual, { value: one })
+}
+
+/** Whether a type is no data itself, but stands for a whole answer. */
+function isOfResults(tracer: Tracing, typed: Typed): boolean {
+  const meaning = tracer.meanings.of(typed)
+  // `class ShopResult<T> : IConvertToActionResult` stands for a result, too.
+  if (meaning.is === 'defined')
+    return (
+      foreignBase(tracer, { ...meaning, is: 'type', statics: new Map() }, /^IConvertToActionResult$/) !== ''
+    )
+  return typed.type.is === 'named' && typed.type.name.endsWith('Result')
 }
 
 const isNull = (one: Value) => one.is === 'constant' && one.value === null
@@ -307,19 +318,34 @@ const writesItself = does(
 /** A writer of JSON that it has from elsewhere ends in one, too. */
 const handsOutBody = does(/\bResponse\.Body(?:Writer)?\b(?!\s*=[^=])|\bUtf8JsonWriter\b/)
 
+/** Whether errors, or what a handler gives back, may get another status somewhere. */
+const changesStatuses = sets(
+  /\b[Rr]esponse\.StatusCode\s*=(?!=)|\bI(?:Async)?(?:Exception|Result|Action)Filter\b|\b(?:Exception|Result|Action)FilterAttribute\b|\bIExceptionHandler(?:\w*Feature)?\b|\bStatusCodeSelector\b|\b(?:Add|Use)ProblemDetails\b|\bHttpResponseException\b|\bUseExceptionHandler\((?!")/,
+)
+
 /** `[ProducesResponseType(typeof(User), 200)]`; one without a type leaves that to the code. */
 function notePromises(
   { contract, tracer }: Reading,
   marks: Marks,
-  code: FunctionCode,
+  { code, scope: { module }, bound }: Located<'function'>,
 ): { said: Set<string>; rest: DocumentedAnswer[] } {
   const said = new Set<string>()
   const rest: DocumentedAnswer[] = []
+  const inner = unwrap(code.returns)
+  // `[ProducesResponseType(404)] public Car Show(int id)` gives back a car, or fails with 500.
+  const isVain = () =>
+    inner !== undefined &&
+    !isVague(inner) &&
+    !/"(?:ActionResult|HttpResponseMessage|Results)"/.test(JSON.stringify(code.returns)) &&
+    !givesNothing(inner) &&
+    !isOfResults(tracer, { type: inner, module, bound }) &&
+    !hasModules(tracer) &&
+    !changesStatuses(tracer)
   for (const mark of marks.all(code, 'ProducesResponseType', 'SwaggerResponse')) {
     const values = mark.args.map(({ value }) => tracer.evaluate(value, marks.scope))
     const status = values.map(statusOf).find(Boolean)
     const type = values.find((one) => one.is === 'type' || (one.is === 'outside' && one.path === 'type'))
-    if (!status || said.has(status)) continue
+    if (!status || said.has(status) || (status === '404' && isVain())) continue
     if (!type) {
       rest.push({ status })
       continue

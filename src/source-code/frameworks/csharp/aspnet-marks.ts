@@ -184,8 +184,12 @@ const packagedRoute = (template: Value | undefined): RouteMark | undefined =>
     ? { methods: [], paths: [`${hole('basePath')}/${pathIn(template).replace(/^\//, '')}`] }
     : undefined
 
+/** `[MqttRoute("cars/{id}")]` names no address that anybody could ask over HTTP. */
+const isOfOtherProtocol = /^(?:Mqtt|Coap|Amqp|Nats|Kafka|WebSocket)\w*Route$/i
+
 /** `class GetByIdAttribute : HttpGetAttribute`, or one that provides a `Template` and perhaps `HttpMethods`. */
 function ownMark(tracer: Tracing, marks: Marks, module: Module, mark: Mark): RouteMark | undefined {
+  if (isOfOtherProtocol.test(mark.name)) return undefined
   if (/\wRoute$/.test(mark.name) && !typeOf(tracer, module, mark.name))
     return packagedRoute(marks.value(mark))
   const own = madeOf(

@@ -18,6 +18,7 @@ import {
   plainTextOf,
   type Typed,
   unknown,
+  unset,
   type Value,
 } from '../../program/values'
 import { foundOut, notePassed, personAsked } from '../../sign-in/anonymous-requests'
@@ -291,14 +292,16 @@ const eachMethod = (make: (method: string) => Native): Record<string, Native> =>
 })
 
 const reply: Record<string, Native> = {
-  status: ({ tracer, self, args }) => {
+  ...each('status statusCode=', ({ tracer, self, args }: Call) => {
     const [first, ...others] = statusesOf(args[0])
     // `catch (error) { res.status(error.status).json({ … }) }` is for any error, and no success.
     tracer.contract.answers(first ?? (tracer.isCatching ? 'default' : undefined), others)
     return self
-  },
-  ...each('json jsonp', ({ tracer, self, args }: Call) => {
-    tracer.contract.reply({ value: args[0] ?? unknown, mediaType: 'application/json' })
+  }),
+  ...each('json jsonp', ({ tracer, self, args: [value] }: Call) => {
+    // `res.json(await start(id))`, where that gives nothing: the answer has no body.
+    const isNothing = !value || value === unset || (value.is === 'constant' && value.isSilent === true)
+    tracer.contract.reply(isNothing ? {} : { value, mediaType: 'application/json' })
     return self
   }),
   send: ({ tracer, self, args }) => {

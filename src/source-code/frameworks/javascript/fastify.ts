@@ -448,7 +448,7 @@ export const fastify: Framework = {
       ),
     }),
     ...methodsOf(['fastify.FastifyReply'], {
-      ...each('code status', ({ tracer, self, args }: Call) => {
+      ...each('code status statusCode=', ({ tracer, self, args }: Call) => {
         const [first, ...others] = statusesOf(args[0])
         tracer.contract.answers(first, others)
         return self

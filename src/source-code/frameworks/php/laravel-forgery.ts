@@ -40,19 +40,21 @@ const fits = (path: string, pattern: string): boolean => {
 /**
  * Forms may send it as `_token`; the header does for all.
  * @param isOfPages it stands in the group of the program's pages, which has that check unless the program lists another
+ * @returns whether it is needed
  */
 export function noteForgery(
   { contract, tracer, path }: Reading,
   standing: readonly Standing[],
   isOfPages: boolean,
   without: readonly string[],
-): void {
+): boolean {
   const isSafe = /^(?:GET|HEAD|OPTIONS)$/.test(contract.method)
   const isListed = standing.some((one) => one.path.endsWith('StartSession'))
   const isChecked = standing.some((one) => checks.test(one.path)) || (isOfPages && !isListed)
-  if (isSafe || !isChecked || without.some((one) => one === 'web' || checks.test(one))) return
-  if ([...spared(tracer)].some((one) => fits(path, one))) return
+  if (isSafe || !isChecked || without.some((one) => one === 'web' || checks.test(one))) return false
+  if ([...spared(tracer)].some((one) => fits(path, one))) return false
   const token = contract.header.get('X-CSRF-TOKEN')
   token.schema = texts
   token.required = true
+  return true
 }

@@ -12,6 +12,7 @@ import {
   texts,
   type Value,
 } from '../../program/values'
+import { saidInExamples } from '../../settings-files'
 import { End } from '../../sign-in/anonymous/ends'
 import { judgeHandler, judgeMiddleware } from '../../sign-in/anonymous/judge'
 import { missing, objectOf, unknown } from '../../sign-in/anonymous/things'
@@ -70,7 +71,9 @@ export function noteGuards(reading: Reading, own: readonly string[]): Located<'f
   const isSigned = standing.some(({ path }) => path.endsWith('ValidateSignature'))
   if (isSigned && contract.guards.some(({ does, by }) => does === 'asks' && by?.name !== signedUrl))
     Object.assign(contract.query.get('signature'), { schema: texts, required: true })
-  noteForgery(reading, standing, names.includes('web'), spared)
+  // That token belongs to a session, which people have before they sign in.
+  if (noteForgery(reading, standing, names.includes('web'), spared))
+    Object.assign(contract.cookie.get(sessionCookie(tracer)), { schema: texts, required: true })
   // What is there for those who have not signed in is open to them, whatever else may stand before it.
   const { guards: all } = contract
   if (standing.some(isForGuests) && !all.some(({ does }) => does === 'asks'))
@@ -272,8 +275,20 @@ function signInAt(tracing: Tracing, guard: string | undefined): SignIn {
   const own = driver && ofOwnDriver(tracing, driver)
   if (own) return own
   if (driver ? !/session/.test(driver) : name !== 'web') return signInBy('bearerAuth')
-  return signInWithCookie(plainTextOf(settings('session.cookie')) ?? 'laravel_session')
+  return signInWithCookie(sessionCookie(tracing))
 }
+
+/** `Str::slug(env('APP_NAME', 'laravel'), '_') . '_session'`, with the name that installations copy from an example */
+const sessionCookie = once((tracer: Tracing): string => {
+  const said = plainTextOf(configured(tracer, 'session.cookie'))
+  if (said) return said
+  const name = saidInExamples(tracer.program.settings, 'APP_NAME') ?? ''
+  const slug = name
+    .toLowerCase()
+    .replace(/[^a-z\d\s_-]/g, '')
+    .replace(/[\s_-]+/g, '_')
+  return `${slug || 'laravel'}_session`
+})
 
 /** `$config->set('auth.guards.shop', ['driver' => 'session', …])`: packages bring theirs with them. */
 const addedGuards = once(({ program }: Tracing): ReadonlyMap<string, string> => {

@@ -35,7 +35,7 @@ import type { Framework } from '../framework'
 import { sourceOf } from '../handler-code'
 import { allMethods, classOf, fieldOf } from '../marks'
 import { replyToErrors } from '../replies'
-import type { Reading } from '../routes'
+import { type Reading, Routers } from '../routes'
 import { statusOf } from '../status'
 import { notePhpDocumented } from './documented'
 import { noteHandedOn, watchRequest } from './handed-on'
@@ -147,11 +147,16 @@ function noteParts({ tracer, contract: { body } }: Reading): void {
 const isKey = /(?:^i|_i|I)d\??$/
 
 /** What no code tells of an input, the columns of its name do. */
-function noteColumns({ tracer, contract }: Reading): void {
+function noteColumns({ tracer, contract, route, written = route.path }: Reading): void {
   const columnOf = (name: string) => typeAt(tracer, undefined, respelled(name.replace('?', ''), 'snake_case'))
   for (const name of contract.variables) {
     const input = contract.path.get(name)
-    if (input.isUntold) input.schema = (isKey.test(name) && (columnOf(name) ?? columnOf('id'))) || texts
+    if (!input.isUntold) continue
+    // Only middleware reads it, where other handlers behind the same part of the address take it.
+    const isNumber = numbersTaken(tracer).get(upTo(written, name.replace('?', '')))
+    input.schema = isNumber
+      ? { type: 'integer' }
+      : (isKey.test(name) && (columnOf(name) ?? columnOf('id'))) || texts
   }
   // Where a page follows, the fields of a form were sent.
   const isForm = contract.replies.every(
@@ -205,15 +210,49 @@ function lacksArgument({ tracer, path, route }: Reading, { code, scope }: Locate
   return code.parameters.some((one) => isNeeded(one) && !sent.includes(one.name))
 }
 
+/** The variable of an address that each argument gets. */
+function variablesFor(
+  tracer: Tracing,
+  { code, scope }: Located<'function'>,
+  names: readonly string[],
+): (string | undefined)[] {
+  const variables = names.map((name) => name.replace(/\?$/, ''))
+  const taken = new Set(code.parameters.map(({ name }) => plainName(name)))
+  // What no variable is called like gets the next one that is left: `destroy($id)` of `/cars/{car_id}`.
+  const left = variables.filter((name) => !taken.has(plainName(name)))
+  return code.parameters.map(({ name, type }) => {
+    const own = variables.find((one) => plainName(one) === plainName(name))
+    const isNext = !type || isPlain(tracer, { type, module: scope.module })
+    return own ?? (isNext ? left.shift() : undefined)
+  })
+}
+
+/** An address up to one of its variables. */
+const upTo = (path: string, name: string) => path.slice(0, path.indexOf(`{${name}`) + name.length + 1)
+
+/** Variables of addresses that handlers take as numbers, by the address up to there; false where others take texts. */
+const numbersTaken = once((tracer: Tracing): ReadonlyMap<string, boolean> => {
+  const all = new Map<string, boolean>()
+  for (const { path, route } of Routers.of(tracer).routes()) {
+    const handler = oneOf(route.handlers[0])
+    if (handler.is !== 'function') continue
+    const names = Array.from(path.matchAll(/\{(\w+)/g), ([, name]) => name!)
+    for (const [at, name] of variablesFor(tracer, handler, names).entries()) {
+      const type = handler.code.parameters[at]!.type
+      if (!name || type?.is !== 'named') continue
+      const place = upTo(path, name)
+      all.set(place, all.get(place) !== false && type.name === 'int')
+    }
+  }
+  return all
+})
+
 /** What a handler gets: the request, parts of the address, and what the framework makes for it. */
 function argumentsFor(reading: Reading, handler: Located<'function'>): Value[] {
   const { code, scope } = handler
   const { tracer, path } = reading
-  const variables = templateNames(path).map((name) => name.replace(/\?$/, ''))
-  const taken = new Set(code.parameters.map(({ name }) => plainName(name)))
-  // What no variable is called like gets the next one that is left: `destroy($id)` of `/cars/{car_id}`.
-  const left = variables.filter((name) => !taken.has(plainName(name)))
-  return code.parameters.map(({ name, type }): Value => {
+  const variables = variablesFor(tracer, handler, templateNames(path))
+  return code.parameters.map(({ name, type }, at): Value => {
     const typed = type && { type, module: scope.module }
     const meaning = typed && tracer.meanings.of(typed)
     if (meaning?.is === 'defined' && isFormRequest(tracer, meaning.code, meaning.module)) {
@@ -221,8 +260,7 @@ function argumentsFor(reading: Reading, handler: Located<'function'>): Value[] {
       return outside('laravel.Request', { types: [typed!] })
     }
     if (meaning?.is === 'foreign' && /Request$/.test(meaning.name)) return outside('laravel.Request')
-    const own = variables.find((one) => plainName(one) === plainName(name))
-    const variable = own ?? (!typed || isPlain(tracer, typed) ? left.shift() : undefined)
+    const variable = variables[at]
     if (variable)
       return fromPath(reading, variable, isMistaken(tracer, handler, name, typed) ? undefined : typed)
     return typed ? tracer.instance(typed) : unknown

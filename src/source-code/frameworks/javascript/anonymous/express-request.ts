@@ -158,7 +158,10 @@ export function responseOf(way: Way): Of<'object'> {
     return answer(said)
   }
   const answer = (said?: Thing): never => {
-    const code = status.is === 'plain' ? String(status.value) : undefined
+    // `reply.statusCode = 401`
+    const set = response.members.get('statusCode')!
+    const last = set === unknown ? status : set
+    const code = last.is === 'plain' ? String(last.value) : undefined
     // `catch (error) { response.status(error.status).json(…) }`
     const isError = code === undefined ? way.isForWho || way.isFailing : code >= '400'
     const isTold = way.isForWho && refusal.test(wordsIn(said))

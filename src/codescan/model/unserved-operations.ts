@@ -1,0 +1,37 @@
+import { type OpenApiDocument, setMember } from '../../openapi/document'
+import type { EndpointLocation } from '../../openapi/move-operation'
+import { isSameOperation } from '../../openapi/operation-ref'
+import { listOperations, withoutOperation } from '../../openapi/path-item'
+import type { ScanResult } from './records'
+
+/**
+ * The result without the operations that nobody can call, as a review has found out. It is as if a person had taken
+ * them out: the code has them, and later scans don't bring them back.
+ */
+export function withoutUnserved(result: ScanResult): ScanResult {
+  const { project, document, gapReviews } = result
+  const unserved = project.operations.filter(({ served }) => served === false)
+  if (unserved.length === 0) return result
+  return {
+    ...result,
+    project: { ...project, operations: project.operations.filter((one) => !unserved.includes(one)) },
+    document: unserved.reduce(withoutOperationAt, document),
+    ...(gapReviews && {
+      gapReviews: gapReviews.filter((review) => !unserved.some((one) => isSameOperation(one, review))),
+    }),
+  }
+}
+
+/** A path without any other operation goes with it. */
+export function withoutOperationAt(
+  document: OpenApiDocument,
+  { method, path }: EndpointLocation,
+): OpenApiDocument {
+  const { [path]: item, ...others } = document.paths ?? {}
+  if (!item) return document
+  const left = withoutOperation(item, method)
+  if (listOperations(left).length === 0) return { ...document, paths: others }
+  const paths = { ...document.paths }
+  setMember(paths, path, left)
+  return { ...document, paths }
+}
