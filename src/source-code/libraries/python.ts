@@ -415,7 +415,7 @@ function shownWhole(tracer: Tracing, model: Value, name: string): JsonObject | u
 }
 
 /** `owner_id = PrimaryKeyRelatedField(source='owner')`; what a method computes is of no column. */
-function columnOf(field: Expression | undefined): string | undefined {
+export function columnOf(field: Expression | undefined): string | undefined {
   if (field?.is !== 'call') return undefined
   if (/"(?:SerializerMethodField|Method|Function)"/.test(JSON.stringify(field.to))) return ''
   const said = plain(namedArgument(field.args, 'source') ?? namedArgument(field.args, 'attribute'))
@@ -426,7 +426,7 @@ const mayBeNothing = ({ type, anyOf }: JsonObject): boolean =>
   listOf(type).includes('null') || listOf(anyOf).some((one) => recordOf(one).type === 'null')
 
 /** A column without a value is written as null, whatever the field takes from a request. */
-const writtenOrNull = (schema: JsonObject): JsonObject =>
+export const writtenOrNull = (schema: JsonObject): JsonObject =>
   schema.writeOnly
     ? schema
     : schema.readOnly
@@ -513,7 +513,9 @@ export const modelSerializer: Derived = (type, own, tracer) => {
           declared[name],
       )
       const { required: _, ...said } = isDeclared ? {} : extraFor(name)
-      const shown = { ...schema, ...said, ...(readOnly.includes(name) && { readOnly: true }) }
+      // `read_only_fields` say nothing of fields that are declared.
+      const isShown = !isDeclared && readOnly.includes(name)
+      const shown = { ...schema, ...said, ...(isShown && { readOnly: true }) }
       const isNullable = isDeclared && mayBeNothing(recordOf(all[columnOf(fieldNamed(name)) ?? name]))
       return [[name, isNullable ? writtenOrNull(shown) : shown]]
     }),
@@ -808,7 +810,14 @@ export const pythonLibrary: Knowledge = {
         one.input.schema = { ...one.input.schema, ...number }
       return becomes(number)(call)
     },
-    ...each('bool', becomes(boolean)),
+    // `bool(request.GET.get('all'))` holds for any text of an address, also for `false`.
+    bool: (call) => {
+      const one = oneOf(call.args[0])
+      const { members } = call.tracer.contract.query
+      return one.is === 'input' && [...members.values()].includes(one.input)
+        ? shaped(boolean)
+        : becomes(boolean)(call)
+    },
     // Types are values here: `response_model=list[User]`.
     ...each('list[] List[] typing.List[] set[] Sequence[] typing.Sequence[]', (({ args }) =>
       list(args.map(basic), true)) as Native),

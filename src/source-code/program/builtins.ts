@@ -340,7 +340,7 @@ export const builtins: Knowledge = {
     ),
     // Requests hand out their parts by name.
     ...methodsOf(['input'], {
-      ...each('get getFirst getOrDefault getString', ({ self, args, named, module }) => {
+      ...each('get getFirst getOrDefault getString', ({ self, args, named, module, tracer }) => {
         const one = oneOf(self)
         const name = textOf(args[0])
         if (one.is !== 'input' || name === undefined) return unknown
@@ -352,9 +352,12 @@ export const builtins: Knowledge = {
         if (usual) input.required = false
         // `data.get('pages', 1)`
         const isWhole = usual?.is === 'constant' && Number.isInteger(usual.value)
+        // `request.GET.get('owner', False)`: there, that only stands for nothing.
+        const isOfQuery = one.input === tracer.contract.query && !named.has('type')
+        const isUnsaid = isOfQuery && usual?.is === 'constant' && usual.value === false
         if (module.language === 'python')
           if (isWhole) input.becomes({ type: 'integer' })
-          else input.resembles(usual)
+          else if (!isUnsaid) input.resembles(usual)
         const kind = oneOf(named.get('type'))
         if (kind.is === 'outside' && kind.path === 'int') input.becomes({ type: 'integer' })
         return { is: 'input', input }

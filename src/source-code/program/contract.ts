@@ -165,6 +165,12 @@ export class Contract {
     } else this.isRefused = true
   }
 
+  /** `for _, one := range route.methods { if one == r.Method { … } }`: only those are answered. */
+  wentThrough(names: readonly (string | undefined)[]): void {
+    this.isToldMethod ||=
+      names.length > 0 && names.every((name) => name && isMethod(name) && this.methodsNamed.has(name))
+  }
+
   get methodAsked(): Value {
     this.asksMethod = true
     return sure(this.method)

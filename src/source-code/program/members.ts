@@ -337,6 +337,7 @@ export class Members {
           value.members.get(name) ??
           (isCalled ? undefined : this.#leftOut(value, name)) ??
           this.#promoted(value, name) ??
+          this.#embedded(value, name, module) ??
           (value.type && this.own(value, name, module))
         if (own) return own
         // In PHP, a relation is a property and a method of one name.
@@ -429,6 +430,21 @@ export class Members {
     for (const held of this.#takenOver(value)) {
       const found = held.members.get(name) ?? this.#promoted(held, name)
       if (found) return found
+    }
+    return undefined
+  }
+
+  /** `Route{Handler: &orders{}}` does with each request what stands there for the interface `Handler`. */
+  #embedded({ members, type }: Located<'object'>, name: string, module: Module): Value | undefined {
+    const meaning = type?.module.language === 'go' ? this.tracer.meanings.of(type) : undefined
+    const hasBases = meaning?.is === 'defined' && meaning.code.bases.length > 0
+    if (!hasBases || this.method(meaning, name, false)) return undefined
+    for (const base of meaning.code.bases) {
+      const held = base.is === 'named' ? members.get(base.name.split('.').at(-1)!) : undefined
+      const of = held && this.tracer.meanings.of({ type: base, module: meaning.module })
+      if (of?.is !== 'defined' || of.code.sort !== 'interface') continue
+      const found = this.of(oneOf(held), name, module)
+      if (found.is === 'function') return found
     }
     return undefined
   }

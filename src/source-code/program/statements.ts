@@ -651,6 +651,8 @@ export class Statements {
           if (after?.is === 'object' && after !== item && after.like) changed.set(item, after)
         }
         if (changed.size > 0 && this.#isOfAnswer(scope)) this.#replaceIn(one.over, changed, scope)
+        if (language === 'go' && one.over.is === 'member')
+          this.tracer.contract.wentThrough(items.map(([, item]) => plainTextOf(item)))
         return false
       }
       case 'function': {

@@ -149,7 +149,7 @@ function followMiddleware(
   adapter?: Value,
 ): void {
   const { tracer, contract, route } = reading
-  const { asksMethod, isCut, isBodyElsewhere, header, query } = contract
+  const { asksMethod, isToldMethod, isCut, isBodyElsewhere, header, query } = contract
   const before = [header.isPassedOn, query.isPassedOn] as const
   const first = contract.replies.length
   showAddress(reading, below)
@@ -180,7 +180,7 @@ function followMiddleware(
   contract.isCut = isCut
   // `r.Body = http.MaxBytesReader(w, r.Body, most)` doesn't mean that the route takes a body.
   contract.isBodyElsewhere = isBodyElsewhere
-  if (below !== undefined) contract.asksMethod = asksMethod
+  if (below !== undefined) Object.assign(contract, { asksMethod, isToldMethod })
 }
 
 /** `gin.WrapF(list)`, `echo.WrapHandler(files)`: a handler of the standard library gets the parts of a context. */

@@ -27,13 +27,29 @@ function withNumbers(tracer: Tracing, schema: JsonObject): JsonObject {
   return { ...schema, properties: Object.fromEntries(changed) }
 }
 
+/** A method, and the one above it that it calls: `super().__init__(*args, **kwargs)`. */
+function sourcesOf(
+  tracer: Tracing,
+  type: Pick<Located<'type'>, 'code' | 'module'>,
+  name: string,
+  depth = 0,
+): string[] {
+  const method = methodNamed(tracer, type, name)
+  const source = method ? sourceOf(tracer, method) : ''
+  if (!method || depth > 8 || !/\bsuper\(/.test(source)) return method ? [source] : []
+  const isOwn = type.code.methods.includes(method.code)
+  const above = type.code.bases.flatMap((base) => {
+    const of = tracer.meanings.of({ type: base, module: type.module })
+    return of.is === 'defined' && of.code !== type.code ? sourcesOf(tracer, of, name, depth + 1) : []
+  })
+  return isOwn ? [source, ...above] : above
+}
+
 /** The fields that are left, and those that may be missing, since only some requests have them taken out. */
 export function asMade(tracer: Tracing, type: Located<'type'>, whole: JsonObject): JsonObject {
   const schema = withNumbers(tracer, whole)
   const [out, perhaps, more] = [new Set<string>(), new Set<string>(), new Set<string>()]
-  for (const name of ['__init__', 'get_fields']) {
-    const method = methodNamed(tracer, type, name)
-    const source = method ? sourceOf(tracer, method) : ''
+  for (const source of ['__init__', 'get_fields'].flatMap((name) => sourcesOf(tracer, type, name))) {
     const outer = /^([ \t]*)\S.*\n/.exec(source)?.[1]?.length ?? 0
     const inner = /\n([ \t]+)\S/.exec(source)?.[1]?.length ?? outer
     for (const [, depth = '', popped, deleted] of source.matchAll(takesOut))

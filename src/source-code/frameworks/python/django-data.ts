@@ -2,11 +2,13 @@ import { type JsonObject, listOf, recordOf } from '../../../base/record'
 import { type Argument, named, type TypeCode } from '../../code'
 import {
   choicesIn,
+  columnOf,
   field,
   mayBeNull,
   modelSerializer,
   ownField,
   withoutRemoved,
+  writtenOrNull,
 } from '../../libraries/python'
 import { documentedField } from '../../libraries/python-spectacular'
 import {
@@ -55,7 +57,7 @@ import { orNull, schemasOf } from '../../types/schemas'
 import { methodOf } from '../marks'
 import { asMade, chosenIn } from './django-chosen-fields'
 import { foreignBases, thingOf } from './django-classes'
-import { beyondClass, objectsOf, queryKnowledge } from './django-queries'
+import { beyondClass, mayBeMissing, objectsOf, queryKnowledge } from './django-queries'
 import { settingNamed, settingsOf } from './django-settings'
 import { withOwnWriting, writtenKnowledge } from './django-written'
 
@@ -503,7 +505,43 @@ const withMethods: Derived = (type, own, tracer) => {
   return { ...own, properties }
 }
 
+/** `mailbox = MailboxSerializer()` is null for those that no mailbox leads back to. */
+function withMissing(
+  type: Located<'type'>,
+  declared: JsonObject,
+  own: JsonObject,
+  tracer: Tracing,
+): JsonObject {
+  const model = modelOfMeta(tracer, type)
+  if (model.is !== 'type') return own
+  const properties = { ...recordOf(own.properties) }
+  for (const name of Object.keys(recordOf(declared.properties))) {
+    const field = type.code.fields.find((one) => one.name === name)?.value
+    const [first = ''] = (columnOf(field) ?? name).split('.')
+    if (name in properties && mayBeMissing(tracer, model, first))
+      properties[name] = writtenOrNull(recordOf(properties[name]))
+  }
+  return { ...own, properties }
+}
+
 const leadsOn = /^(?:\w+\.)*(?:ForeignKey|OneToOneField|ManyToManyField)$/
+
+/** `class Meta: model = Order`, here or in a class above */
+function modelOfMeta(
+  tracer: Tracing,
+  { code, module }: Pick<Located<'type'>, 'code' | 'module'>,
+  depth = 0,
+): Value {
+  const meta = code.inner.find(({ name }) => name === 'Meta')
+  const said = meta?.fields.find(({ name }) => name === 'model')?.value
+  if (said) return oneOf(tracer.evaluate(said, module.scope))
+  for (const type of depth < 8 ? code.bases : []) {
+    const base = tracer.meanings.of({ type, module })
+    const found = base.is === 'defined' && base.code !== code ? modelOfMeta(tracer, base, depth + 1) : unknown
+    if (found.is === 'type') return found
+  }
+  return unknown
+}
 
 /** `fields = ['url', 'owner']`: a serializer with links gives the address of a thing, and of those that it leads to. */
 function withLinks(
@@ -517,10 +555,7 @@ function withLinks(
   const link = format('uri')
   if (isEmpty(properties[name])) properties[name] = { ...link, readOnly: true }
   const isLinked = foreignBases(tracer, type).some((one) => one.endsWith('.HyperlinkedModelSerializer'))
-  const said = type.code.inner
-    .find((one) => one.name === 'Meta')
-    ?.fields.find((one) => one.name === 'model')?.value
-  const model = isLinked ? oneOf(said && tracer.evaluate(said, type.module.scope)) : unknown
+  const model = isLinked ? modelOfMeta(tracer, type) : unknown
   for (const { name: field, value } of model.is === 'type' ? model.code.fields : []) {
     const isDeclared = Object.hasOwn(recordOf(declared.properties), field)
     const made =
@@ -547,7 +582,8 @@ export const djangoData: Knowledge = {
       'rest_framework.serializers.ModelSerializer rest_framework.serializers.HyperlinkedModelSerializer',
       withOwnWriting((type, own, tracer) => {
         const declared = withMethods(type, own, tracer)
-        const whole = withLinks(type, declared, modelSerializer(type, declared, tracer), tracer)
+        const linked = withLinks(type, declared, modelSerializer(type, declared, tracer), tracer)
+        const whole = withMissing(type, declared, linked, tracer)
         return asMade(tracer, type, allWritten(withoutRemoved(type, whole)))
       }),
     ),
@@ -565,10 +601,7 @@ export const djangoData: Knowledge = {
     'django.forms.Form': (type, own, tracer) => asMade(tracer, type, withoutRemoved(type, own)),
     'django.forms.ModelForm': (type, own, tracer) => {
       const declared = Object.keys(recordOf(own.properties))
-      const said = type.code.inner
-        .find(({ name }) => name === 'Meta')
-        ?.fields.find(({ name }) => name === 'model')?.value
-      const model = oneOf(said && tracer.evaluate(said, type.module.scope))
+      const model = modelOfMeta(tracer, type)
       const whole = withoutRemoved(type, modelSerializer(type, own, tracer))
       const asked = model.is === 'type' ? askedInForm(tracer, model, whole, declared) : whole
       return asMade(tracer, type, asForm(asked, declared))

@@ -14,7 +14,7 @@ import { boolean, each, integer, string } from '../../types/basics'
 import { schemasOf } from '../../types/schemas'
 import { methodNamed } from '../marks'
 import { classNamed } from './django-authentication'
-import { attribute, basesOf, nameOf, typeOf, type View } from './django-classes'
+import { attribute, foreignBases, nameOf, typeOf, type View } from './django-classes'
 import { settingsOf } from './django-settings'
 import { type MadeResponse, responseIn } from './responses'
 
@@ -74,6 +74,11 @@ const kinds: Record<string, { asks: Record<string, string>; around: string; sche
     around: 'count next previous',
     schema: integer,
   },
+  'edx_rest_framework_extensions.paginators.DefaultPagination': {
+    asks: { page_query_param: 'page', page_size_query_param: 'page_size' },
+    around: 'count num_pages current_page start next previous',
+    schema: integer,
+  },
   CursorPagination: { asks: { cursor_query_param: 'cursor' }, around: 'next previous', schema: string },
 }
 
@@ -87,12 +92,14 @@ function pagerOf(tracer: Tracing, view: View): Value | undefined {
   const size = ofPages('page_size') ?? ofPages('default_limit') ?? settings.get('PAGE_SIZE')
   // Without a size there are no pages, whatever the settings name beside it.
   const hasNone = size ? size.is === 'constant' && !size.value : isToldWhole(settingsOf(tracer))
-  return hasNone && kindOf(tracer, own) && !plainTextOf(ofPages('page_size_query_param')) ? undefined : own
+  const kind = kindOf(tracer, own)
+  const isSized = kind?.asks.page_size_query_param ?? plainTextOf(ofPages('page_size_query_param'))
+  return hasNone && kind && !isSized ? undefined : own
 }
 
 function kindOf(tracer: Tracing, pages: Value): (typeof kinds)[string] | undefined {
-  const names = pages.is === 'type' ? basesOf(tracer, pages) : [nameOf(pages).split('.').at(-1)!]
-  return names.map((name) => kinds[name]).find(Boolean)
+  const names = pages.is === 'type' ? foreignBases(tracer, pages) : [nameOf(pages)]
+  return names.map((name) => kinds[name] ?? kinds[name.split('.').at(-1)!]).find(Boolean)
 }
 
 /** What a page of these holds; the words that ask for one are added to the query. */
@@ -110,7 +117,7 @@ export function paged(tracer: Tracing, view: View, items: JsonObject): JsonObjec
   const written = own.is === 'type' ? writtenBy(tracer, own, items) : undefined
   if (written) return written
   if (!kind) return { 'x-discovery-incomplete': ['type'] }
-  const parts = around.split(' ').map((name) => [name, name === 'count' ? integer : link])
+  const parts = around.split(' ').map((name) => [name, /^(?:next|previous)$/.test(name) ? link : integer])
   return {
     type: 'object',
     properties: { ...Object.fromEntries(parts), results: items },

@@ -263,6 +263,10 @@ const leadingBack = once(({ program }: Tracing) => {
   return found
 })
 
+/** `user.mailbox`, where `Mailbox` has `OneToOneField(User)`: some have none. */
+export const mayBeMissing = (tracer: Tracing, { code }: Model, name: string): boolean =>
+  leadingBack(tracer).get(`${code.name}.${name}`)?.isOne === true
+
 const relatedBy: Property = (self, tracer, name) => {
   const model = modelIn(tracer, self)
   const back = model && leadingBack(tracer).get(`${model.code.name}.${name}`)
