@@ -32,6 +32,13 @@ const mayGuard = new RegExp(guarding.source, 'm')
 /** `web.ignoring().requestMatchers("/health")` */
 const sparing = /\bignoring\(|permit_?all|anonymous|exclude_?path|\bexcept\b/i
 const mostSpared = 12
+/** The same in XML: `<security:http pattern="/api/**">…</security:http>`, `<security-constraint>…</security-constraint>` */
+const guardingTags =
+  /<((?:\w+:)?http|security-constraint)(?=[\s>])(?:[^>]*\/>|[^>]*>(?:(?!<\/\1>)[\s\S]){0,4000}<\/\1>)/g
+const isOfSecurity = /\bschema\/security\b|<security-constraint>/
+/** These parts refuse nobody. */
+const besideGuards =
+  /<!--[\s\S]*?-->|\s(?:use-expressions|entry-point-ref|xmlns(?::\w+)?)="[^"]*"|<(?:\w+:)?(?:(?:expression|access-denied)-handler|logout|custom-filter\s+ref="cors\w*")(?=[\s/])[^>]*\/>/gi
 const longestConstant = 900
 const mostFiles = 3
 const longestFile = 2200
@@ -177,7 +184,15 @@ function linesIn({ path, text }: File, language: LanguageId): File[] {
   return lines.length > 0 ? [{ path, text: publicSource(lines.slice(0, mostLines).join('\n'), path) }] : []
 }
 
+function guardsInTags({ path, text }: File): File[] {
+  if (!isOfSecurity.test(text)) return []
+  const tags = publicSource(text, path).replace(besideGuards, '').match(guardingTags) ?? []
+  const told = tags.join('\n').replace(/\s*\n\s*/g, '\n')
+  return told ? [{ path, text: told.slice(0, longestFile * 2) }] : []
+}
+
 function guardsIn({ path, text: all }: File): File[] {
+  if (path.endsWith('.xml')) return guardsInTags({ path, text: all })
   if (!mayGuard.test(all)) return []
   const text = publicSource(all, path)
   const lines = text.split('\n').filter((line) => !saysNothing(line))
