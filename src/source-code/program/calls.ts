@@ -31,6 +31,7 @@ import {
   plainTextOf,
   Scope,
   shaped,
+  silence,
   sizeOf,
   type Typed,
   takeWhole,
@@ -608,7 +609,7 @@ export class Calls {
     } else this.whole.add(code)
     // A function without a `return` returns nothing.
     const isSilent = frame.returned.length === 0 && !isOver && code.body.length > 0
-    if (frame.returned.length === 0 && code.returns && givesNothing(code.returns)) return constant(null)
+    if (frame.returned.length === 0 && code.returns && givesNothing(code.returns)) return silence()
     // `for (const file of files) if (fits(file)) return read(file); return null`
     const isNever = (one: Value) => one.is === 'constant' && one.value === null
     const isMissed =
@@ -619,7 +620,7 @@ export class Calls {
       frame.returned.every(isNever) &&
       frame.returned.length < givenBy(code).length &&
       !givenBy(code).every(isNothing)
-    const given = isMissed ? unknown : isSilent && !typed ? constant(null) : eitherOf(frame.returned)
+    const given = isMissed ? unknown : isSilent && !typed ? silence() : eitherOf(frame.returned)
     // With more than one `return`, the value is not sure.
     const isOneOf = given.is === 'constant' && given.isSure && frame.returned.length > 1
     const value = isOneOf && code.returns && hasOwnNames(to.scope.module) ? constant(given.value) : given

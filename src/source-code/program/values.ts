@@ -233,7 +233,7 @@ export const holdsWhole = (value: Value | undefined, input: Input): boolean => w
 export type Value =
   /** Parts that only the running program knows stand in it as holes; `holds` is such a part that stands there alone. */
   | { is: 'text'; text: string; holds?: Value; isSure?: true }
-  | { is: 'constant'; value: number | boolean | null; isSure?: true }
+  | { is: 'constant'; value: number | boolean | null; isSure?: true; isSilent?: true }
   /** `each` is what any other member holds; an open one may have members that we don't know. */
   | {
       is: 'object'
@@ -345,6 +345,8 @@ export const unset: Value = { is: 'constant', value: null, isSure: true }
 export const lacking: Value = { is: 'constant', value: null, isSure: true }
 /** `user ? user.id : null`, where `user` is unknown: says nothing of the value, but an answer may hold one. */
 export const atLeastNothing: Value = { is: 'constant', value: null }
+/** What a function gives that has no `return`: `undefined` in a script, which writes nothing as JSON. */
+export const silence = (): Value => ({ is: 'constant', value: null, isSilent: true })
 export const isUndefined = (value: Value | undefined): boolean => value === unset || value === lacking
 export const text = (value: string): Value => ({ is: 'text', text: value })
 /** A text that holds for all of what is being followed, such as the method of a request: tests of it are decided. */

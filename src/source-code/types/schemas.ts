@@ -764,7 +764,7 @@ export class Schemas {
         of.is === 'foreign'
           ? this.#foreign(of, base, depth)
           : of.is === 'defined'
-            ? this.#component(of, depth + 1)
+            ? this.#inheritedFrom(of, depth + 1)
             : this.ofType(base, depth + 1),
       )
       return this.#isSent ? sentFor(whole) : whole
@@ -807,6 +807,22 @@ export class Schemas {
       if (all.length > 0) return joined(all.map((typed) => this.resolved(this.ofType(typed, depth + 1))))
     }
     return code.sort === 'class' && !this.#isElsewhere(meaning) ? own : {}
+  }
+
+  readonly #reread = new Set<TypeCode>()
+
+  /** `class Device { Gateway owner; }` is still being read when `class Gateway extends Device` asks what it inherits. */
+  #inheritedFrom(meaning: Meaning & { is: 'defined' }, depth: number): JsonObject {
+    const { code } = meaning
+    const schema = this.#component(meaning, depth)
+    const isUnfinished = schema.$ref !== undefined && Object.keys(this.resolved(schema)).length === 0
+    if (!isUnfinished || this.#reread.has(code)) return schema
+    this.#reread.add(code)
+    try {
+      return this.#defined(meaning, depth)
+    } finally {
+      this.#reread.delete(code)
+    }
   }
 
   /** `class Orders(LimitOffsetPage[Order]): pass`: all that it holds is written in a package. */

@@ -18,6 +18,7 @@ import {
   plainTextOf,
   type Typed,
   unknown,
+  unset,
   type Value,
 } from '../../program/values'
 import { foundOut, notePassed, personAsked } from '../../sign-in/anonymous-requests'
@@ -297,8 +298,10 @@ const reply: Record<string, Native> = {
     tracer.contract.answers(first ?? (tracer.isCatching ? 'default' : undefined), others)
     return self
   }),
-  ...each('json jsonp', ({ tracer, self, args }: Call) => {
-    tracer.contract.reply({ value: args[0] ?? unknown, mediaType: 'application/json' })
+  ...each('json jsonp', ({ tracer, self, args: [value] }: Call) => {
+    // `res.json(await start(id))`, where that gives nothing: the answer has no body.
+    const isNothing = !value || value === unset || (value.is === 'constant' && value.isSilent === true)
+    tracer.contract.reply(isNothing ? {} : { value, mediaType: 'application/json' })
     return self
   }),
   send: ({ tracer, self, args }) => {
