@@ -187,14 +187,19 @@ import ("github.com/gin-gonic/gin"; "shop/api"; "shop/order")
 func main() {
 	r := gin.New()
 	r.Use(func(c *gin.Context) { order.Retrieve(c); c.Next() })
-	for _, route := range api.All() {
-		r.GET(route.Path, route.Handler)
+	if isClosed() {
+		r.NoRoute(nothing)
+	} else {
+		for _, route := range api.All() {
+			r.GET(route.Path, route.Handler)
+		}
 	}
 }`,
   })
   const text = shown.join('\n')
   expect(text).toContain('{"/me", wrapped(showMe)},')
   expect(text).toContain('MustGet("user")')
+  expect(text).toMatch(/if isClosed\(\) \{\n\s*\} else \{/)
   expect(text).not.toContain('MustGet("order")')
   expect(text, 'what only shares a name with c.JSON').not.toContain('type JSON')
 })

@@ -68,7 +68,8 @@ function conditionsAround(own: string, lines: readonly string[]): ReadonlySet<nu
   for (let at = lines.length - 1; at >= 0 && depth > 0; at--) {
     const line = lines[at]!
     if (depthOf(line) < 0 || depthOf(line) >= depth) continue
-    depth = depthOf(line)
+    // What `} else {` stands for is said by the `if` that is as deep.
+    depth = depthOf(line) + Number(/^\s*(?:\} ?)?el/.test(line))
     if (/^\s*(?:\} ?)?(?:if|else|elif|switch|case)\b/.test(line)) found.add(at)
   }
   return found
