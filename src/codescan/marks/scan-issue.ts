@@ -18,6 +18,7 @@ import { codeScan } from '../code-scan-service'
 import { type BegunReview, begunReview, createGapReview, type GapReviewRun } from '../gaps/gap-review'
 import { definedIn } from '../model/in-document'
 import { mergeReviewedOperations } from '../model/merge-reviewed-operations'
+import { isReferredTo } from '../model/moved-routes'
 import type { GapReview, ScanOperation, ScanProject } from '../model/records'
 import { referenceOf } from '../model/routes'
 import { markOf, reviewMark, type ScanReviewMark, scanMark, statusFor } from '../model/scan-marks'
@@ -169,10 +170,11 @@ function takeOver(
   reviewed: OpenApiDocument,
   operations: ScanOperation[],
 ): Promise<void> {
-  const { address = issue.path, gaps: left = [] } = operations[0] ?? {}
+  const { address = issue.path, gaps: open = [], served } = operations[0] ?? {}
   const { method } = issue
-  if (operations[0]?.served === false)
+  if (served === false && !isReferredTo(documentAt(issue) ?? {}))
     return writeValidOperation(issue, issue.operation, (document) => withoutOperationAt(document, issue))
+  const left = served === false ? ['path-dynamic'] : open
   // Where another one stands, there is no place for it.
   const isFree = address === issue.path || !findOperation(documentAt(issue), { method, path: address })
   const to = { method, path: isFree ? address : issue.path }

@@ -6,7 +6,7 @@ import { formatOperationRef } from '../../openapi/operation-ref'
 import { getOperation, isStandardMethod, listOperations, withOperation } from '../../openapi/path-item'
 import { differingPlaces } from './differing-places'
 import { isSame, mergeValue } from './merge-values'
-import { movedInCode, withMoved } from './moved-routes'
+import { isReferredTo, movedInCode, withMoved } from './moved-routes'
 import { namedSchemas } from './named-schemas'
 import { markOf } from './scan-marks'
 import { inOwnNames } from './schema-names'
@@ -32,9 +32,7 @@ export function mergeScan(
   base: OpenApiDocument,
 ): MergedScan {
   const { paths: spelledOut, asReferences } = withoutReferences(current)
-  // Who refers to an operation by its address needs it there.
-  const isReferred = JSON.stringify(current).includes('"#/paths/')
-  const moved = isReferred ? [] : movedInCode(base, scanned)
+  const moved = isReferredTo(current) ? [] : movedInCode(base, scanned)
   const [ours, theirs, before] = inOneSpelling({ ...current, paths: withMoved(spelledOut, moved) }, scanned, {
     ...base,
     paths: withMoved(base.paths ?? {}, moved),

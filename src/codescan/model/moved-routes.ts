@@ -28,6 +28,10 @@ export interface MovedRoute {
   to: string
 }
 
+/** Whether something refers to an operation by its address: that needs it there. */
+export const isReferredTo = (document: OpenApiDocument): boolean =>
+  JSON.stringify(document).includes('"#/paths/')
+
 /** Every list has a handler of such a name. */
 const isUsual =
   /^(?:find|get|list|read|show|index|create|add|store|save|update|edit|replace|delete|remove|destroy)(?:All|One|Many|ById)?$/i

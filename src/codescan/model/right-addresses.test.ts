@@ -84,6 +84,10 @@ test('what nobody can call is taken out, and stays out', () => {
   expect([pathsOf(document), Object.keys(document.paths!['/pets']!)]).toEqual([['/pets'], ['get']])
   expect([project.operations.length, gapReviews!.length]).toEqual([1, 1])
   expect(mergeScan(document, scan().document, sidecar.document as OpenApiDocument).document).toEqual(document)
+  const linked = { ...found.document, 'x-see': { $ref: '#/paths/~1topic/get' } }
+  const kept = withoutUnserved({ ...found, document: linked, project: { ...found.project, operations } })
+  expect(kept.document).toBe(linked)
+  expect(kept.project.operations.at(-1)).toEqual(operation('/topic'))
   const doubted = applyResolution(operation('/topic', { gaps: [] }), {
     confidence: 'high',
     served: false,

@@ -2,7 +2,7 @@ import type { OpenApiDocument } from '../../openapi/document'
 import { listOperations } from '../../openapi/path-item'
 import { templateNames } from '../../openapi/path-template'
 import { findOperation } from '../../openapi/reading/operations'
-import { type MovedRoute, withMoved } from './moved-routes'
+import { isReferredTo, type MovedRoute, withMoved } from './moved-routes'
 import type { ScanOperation, ScanResult } from './records'
 import { referenceOf } from './routes'
 import { markOf } from './scan-marks'
@@ -26,8 +26,7 @@ export function atRightAddresses(result: ScanResult): ScanResult {
   if (project.operations.every(({ address }) => address === undefined)) return result
   const spelled = spelledAs(document)
   const taken = new Set(project.operations.map(referenceOf))
-  // Who refers to an operation by its address needs it there.
-  const isReferred = JSON.stringify(document).includes('"#/paths/')
+  const isReferred = isReferredTo(document)
   const moved: MovedRoute[] = []
   const operations = project.operations.map((operation) => {
     const { address, ...own } = operation

@@ -2,16 +2,24 @@ import { type OpenApiDocument, setMember } from '../../openapi/document'
 import type { EndpointLocation } from '../../openapi/move-operation'
 import { isSameOperation } from '../../openapi/operation-ref'
 import { listOperations, withoutOperation } from '../../openapi/path-item'
+import { isReferredTo } from './moved-routes'
 import type { ScanResult } from './records'
 
 /**
  * The result without the operations that nobody can call, as a review has found out. It is as if a person had taken
- * them out: the code has them, and later scans don't bring them back.
+ * them out: the code has them, and later scans don't bring them back. Where something may refer to them they stay, and
+ * are open.
  */
 export function withoutUnserved(result: ScanResult): ScanResult {
   const { project, document, gapReviews } = result
   const unserved = project.operations.filter(({ served }) => served === false)
   if (unserved.length === 0) return result
+  if (isReferredTo(document)) {
+    const operations = project.operations.map(({ served, ...one }) =>
+      served === false ? { ...one, gaps: ['path-dynamic'] } : one,
+    )
+    return { ...result, project: { ...project, operations } }
+  }
   return {
     ...result,
     project: { ...project, operations: project.operations.filter((one) => !unserved.includes(one)) },

@@ -10,6 +10,7 @@ import type { OpenApiDocument, Operation } from '../../openapi/document'
 import { setMember } from '../../openapi/document'
 import { isSameOperation } from '../../openapi/operation-ref'
 import { withOperation } from '../../openapi/path-item'
+import { findOperation } from '../../openapi/reading/operations'
 import { goTo } from '../../platform/navigation'
 import { useCodeScanDialogOpenStore } from '../../platform/panels/code-scan-dialog-store'
 import { onlyOperation } from '../../reference/definition/definition-document'
@@ -311,7 +312,8 @@ async function complete(
   const project = { ...moved.project, components: componentsOf(document, known.project.components) }
   const result = { ...moved, project, document, documentValid: true, report: reportOf(project, known.report) }
   const isUnserved = (one: ScanOperation) =>
-    operations.some((other) => other.served === false && isSameOperation(one, other))
+    operations.some((other) => other.served === false && isSameOperation(one, other)) &&
+    !findOperation(document, one)
   const leftOut = [...get().leftOut, ...known.project.operations.filter(isUnserved)]
   set({ before: known.document, result, leftOut, step: 'result', review: undefined })
   keepCompleted()

@@ -40,6 +40,15 @@ const ofContainers = /(?:^|\/)(?:[\w.-]*Dockerfile[\w.-]*|(?:docker-)?compose[\w
 const putsProgram =
   /\b(?:server[._](?:servlet[._])?context[._-]?path|quarkus[._]http[._]root[._-]path|micronaut[._]server[._]context[._-]path)["']?\s*[=:]\s*["']?(\/[\w/-]+)/gi
 
+/**
+ * `config.setIssuer("http://localhost/shop")` in a test that asks no server may name any address. What asks one is in
+ * sight, or in a class that such a test builds on.
+ */
+const isUnitTest = (path: string, text: string): boolean =>
+  path.endsWith('.java') &&
+  /^\s*@Test\b/m.test(text) &&
+  !/\bextends\b|http(?!s?:\/)|rest|client|mvc|request|driver|connection|\bUR[IL]\b/i.test(text)
+
 /** `BASE_URL`, `base-url` and `baseUrl` are one. */
 const nameOf = (name: string) => name.toLowerCase().replace(/[_-]/g, '')
 
@@ -80,6 +89,7 @@ export class Callers {
     for (const [, name] of text.matchAll(putsArchive)) this.deployed.add(name!)
     for (const [, start] of ofContainers.test(path) ? text.matchAll(putsProgram) : [])
       this.contexts.add(start!)
+    if (isTest && isUnitTest(path, text)) return
     for (const address of addressesIn(text, isTest)) {
       const { parts, after, base = '', name } = address
       const others = name ? (this.#named.get(nameOf(name)) ?? []) : []

@@ -187,14 +187,19 @@ import ("github.com/gin-gonic/gin"; "shop/api"; "shop/order")
 func main() {
 	r := gin.New()
 	r.Use(func(c *gin.Context) { order.Retrieve(c); c.Next() })
-	for _, route := range api.All() {
-		r.GET(route.Path, route.Handler)
+	if isClosed() {
+		r.NoRoute(nothing)
+	} else {
+		for _, route := range api.All() {
+			r.GET(route.Path, route.Handler)
+		}
 	}
 }`,
   })
   const text = shown.join('\n')
   expect(text).toContain('{"/me", wrapped(showMe)},')
   expect(text).toContain('MustGet("user")')
+  expect(text).toMatch(/if isClosed\(\) \{\n\s*\} else \{/)
   expect(text).not.toContain('MustGet("order")')
   expect(text, 'what only shares a name with c.JSON').not.toContain('type JSON')
 })
@@ -496,4 +501,32 @@ class Cars {
   expect(parts.at(-2)).toMatch(/NON_NULL/)
   expect(parts.at(-1)).toMatch(/OPEN_PATHS = \{ "\/cars[\s\S]*requestMatchers\(OPEN_PATHS/)
   expect(parts.join()).not.toMatch(/NOBODY|ALWAYS/)
+})
+
+test('who may call is shown from XML, too', async () => {
+  const parts = await shownOf({
+    'src/main/webapp/WEB-INF/context.xml': `<beans xmlns:security="http://www.springframework.org/schema/security">
+  <bean id="cars" class="shop.Cars"/>
+  <!-- <security:http pattern="/old"/> -->
+  <security:http pattern="/cars/**" use-expressions="true">
+    <security:http-basic/>
+    <security:intercept-url pattern="/cars/new" access="permitAll"/>
+    <security:logout logout-url="/logout"/>
+  </security:http>
+  <security:http pattern="/ping" security="none"/>
+</beans>`,
+    'src/main/java/shop/Cars.java': `package shop;
+import org.springframework.web.bind.annotation.*;
+@RestController
+class Cars {
+  @GetMapping("/cars")
+  public String all() { return "all"; }
+}`,
+  })
+  expect(parts.at(-1)).toBe(`--- src/main/webapp/WEB-INF/context.xml ---
+<security:http pattern="/cars/**">
+<security:http-basic/>
+<security:intercept-url pattern="/cars/new" access="permitAll"/>
+</security:http>
+<security:http pattern="/ping" security="none"/>`)
 })

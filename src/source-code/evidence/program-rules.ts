@@ -32,6 +32,13 @@ const mayGuard = new RegExp(guarding.source, 'm')
 /** `web.ignoring().requestMatchers("/health")` */
 const sparing = /\bignoring\(|permit_?all|anonymous|exclude_?path|\bexcept\b/i
 const mostSpared = 12
+/** The same in XML: `<security:http pattern="/api/**">…</security:http>`, `<security-constraint>…</security-constraint>` */
+const guardingTags =
+  /<((?:\w+:)?http|security-constraint)(?=[\s>])(?:[^>]*\/>|[^>]*>(?:(?!<\/\1>)[\s\S]){0,4000}<\/\1>)/g
+const isOfSecurity = /\bschema\/security\b|<security-constraint>/
+/** These parts refuse nobody. */
+const besideGuards =
+  /<!--[\s\S]*?-->|\s(?:use-expressions|entry-point-ref|xmlns(?::\w+)?)="[^"]*"|<(?:\w+:)?(?:(?:expression|access-denied)-handler|logout|custom-filter\s+ref="cors\w*")(?=[\s/])[^>]*\/>/gi
 const longestConstant = 900
 const mostFiles = 3
 const longestFile = 2200
@@ -61,7 +68,8 @@ function conditionsAround(own: string, lines: readonly string[]): ReadonlySet<nu
   for (let at = lines.length - 1; at >= 0 && depth > 0; at--) {
     const line = lines[at]!
     if (depthOf(line) < 0 || depthOf(line) >= depth) continue
-    depth = depthOf(line)
+    // What `} else {` stands for is said by the `if` that is as deep.
+    depth = depthOf(line) + Number(/^\s*(?:\} ?)?el/.test(line))
     if (/^\s*(?:\} ?)?(?:if|else|elif|switch|case)\b/.test(line)) found.add(at)
   }
   return found
@@ -176,7 +184,15 @@ function linesIn({ path, text }: File, language: LanguageId): File[] {
   return lines.length > 0 ? [{ path, text: publicSource(lines.slice(0, mostLines).join('\n'), path) }] : []
 }
 
+function guardsInTags({ path, text }: File): File[] {
+  if (!isOfSecurity.test(text)) return []
+  const tags = publicSource(text, path).replace(besideGuards, '').match(guardingTags) ?? []
+  const told = tags.join('\n').replace(/\s*\n\s*/g, '\n')
+  return told ? [{ path, text: told.slice(0, longestFile * 2) }] : []
+}
+
 function guardsIn({ path, text: all }: File): File[] {
+  if (path.endsWith('.xml')) return guardsInTags({ path, text: all })
   if (!mayGuard.test(all)) return []
   const text = publicSource(all, path)
   const lines = text.split('\n').filter((line) => !saysNothing(line))

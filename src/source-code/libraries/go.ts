@@ -145,6 +145,9 @@ export function readInto(from: Extract<Value, { is: 'input' }>, into: Value): vo
     from.input.typed = { ...rest, type: { is: 'list', of: type } }
   } else if (one.is === 'object') {
     from.input.schema = { type: 'object' }
+    // `var body map[string]string`
+    const type = one.each?.is === 'instance' ? one.each.typed.type : undefined
+    if (type?.is === 'named' && type.name === 'string') from.input.usual ??= texts
     // `body["name"].(string)`: what is looked for in a map tells what is sent.
     one.like = [from]
   }

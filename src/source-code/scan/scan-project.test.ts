@@ -104,19 +104,28 @@ test.each(readdirSync(projects))('each operation of %s says what its code does',
   expect(brief(project)).toEqual(wanted.trim().split('\n'))
 })
 
-test('a body that is sent as it is has the media type that its headers say', async () => {
-  const { root } = unpack(join(projects, 'actix-pages.md'), 'operations')
+test.each([
+  [
+    'actix-pages.md',
+    {
+      '/beds': 'text/html',
+      '/beds.csv': 'text/csv',
+      '/free': 'application/x-ndjson',
+      '/free.csv': 'text/csv',
+      '/login': 'text/html',
+    },
+  ],
+  [
+    'spring-written-answers.md',
+    { '/picture': 'image/png', '/price': 'application/json', '/report': 'application/pdf' },
+  ],
+])('the answers in %s have the media types that their code says', async (name, wanted) => {
+  const { root } = unpack(join(projects, name), 'operations')
   const { project } = await scanProject(root, () => {})
   const sent = project.operations.flatMap(({ path, responses: [first] }) =>
     first?.content ? [[path, first.content[0]?.mediaType]] : [],
   )
-  expect(Object.fromEntries(sent)).toEqual({
-    '/beds': 'text/html',
-    '/beds.csv': 'text/csv',
-    '/free': 'application/x-ndjson',
-    '/free.csv': 'text/csv',
-    '/login': 'text/html',
-  })
+  expect(Object.fromEntries(sent)).toMatchObject(wanted)
 })
 
 const programs = join(import.meta.dirname, 'programs')

@@ -145,6 +145,7 @@ function marshalledAs(source: string): JsonObject | undefined {
 
 const address = struct({ Name: string, Address: string })
 const network = struct({ IP: string, Mask: format('byte') })
+const objectIdentifier = { type: 'array', items: integer }
 const row = struct({
   ID: integer,
   CreatedAt: format('date-time'),
@@ -196,6 +197,8 @@ export const goTypes: TypeRules = {
     'gorm.Model': row,
     'mail.Address': address,
     'net.IPNet': network,
+    'asn1.ObjectIdentifier': objectIdentifier,
+    'pkix.Extension': struct({ Id: objectIdentifier, Critical: boolean, Value: format('byte') }),
     ...each(
       'net.IP netip.Addr netip.Prefix netip.AddrPort template.HTML ulid.ULID xid.ID semver.Version language.Tag',
       string,
@@ -217,8 +220,9 @@ export const goTypes: TypeRules = {
     const isApart = markOf(field, 'param', 'params', 'uri', 'query', 'header') && !markOf(field, 'json')
     const called = field.hidden || isApart ? undefined : goName(field, 'json')
     if (!called) return undefined
-    // A pointer to nothing is written as null.
-    const isWritten = !called.rest.some((one) => one === 'omitempty' || one === 'omitzero')
+    // A pointer to nothing is written as null, and `omitempty` leaves out no struct.
+    const isTime = field.type?.is === 'named' && field.type.name === 'time.Time'
+    const isWritten = !called.rest.some((one) => one === 'omitzero' || (one === 'omitempty' && !isTime))
     const by = neededBy(field)
     return {
       name: called.name,

@@ -62,7 +62,8 @@ function linesWith(words: string, files: ProjectText, plain: (text: string) => s
 
 /** Definitions and settings, then what a program does, then what tries it out. */
 function orderOf(path: string, line: string, words: string): number {
-  if (isTestFile(path)) return 4
+  // Nobody reads what a tool has put into one line.
+  if (isTestFile(path) || line.length > 10 * longestLine) return 4
   if (isDocumentation(path)) return 3
   if (/^\s*(?:\/\/|\/?\*|#(?!\[)|import\b|using\b|use\b|from\b)/.test(line)) return 3
   const isCode = languageOf(path) !== undefined

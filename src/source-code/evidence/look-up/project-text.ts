@@ -10,8 +10,9 @@ import { textOfFile } from '../../text-of-file'
 const isOther =
   /\.(?:avsc|cfg|conf|cshtml|csproj|ejs|ftl|gql|gradle|graphql|groovy|hbs|html|ini|jinja2?|json5?|jsp|kts?|mustache|prisma|properties|props|proto|pug|razor|scala|sql|svelte|tera|thrift|toml|twig|vue|wsdl|xml|xsd|ya?ml)$|(?:^|\/)(?:requirements(?:[\w-]*|\/[\w.-]+)\.(?:in|txt)|\.env\.(?:example|sample|template))$/i
 
-/** Nothing is defined there, but it may say what no code does. */
-export const isDocumentation = (path: string): boolean => /\.(?:adoc|asciidoc|mdx?|rst)$/i.test(path)
+/** Nothing is defined there, but it may say what no code does. What was once changed isn't worth a look. */
+export const isDocumentation = (path: string): boolean =>
+  /(?:^|\/)(?!change|history|news|release)[^/]*\.(?:adoc|asciidoc|mdx?|rst)$/i.test(path)
 
 /** What tools wrote down of packages. */
 const isLock =

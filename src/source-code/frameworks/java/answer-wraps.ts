@@ -73,6 +73,7 @@ export function adviceGives(
   })
   return advicesOf(tracer, module.path).reduce<Value | undefined>((value, { supports, write }) => {
     if (!value || (supports && isFalse(tracer.call(supports, [returned, unknown], module)))) return value
+    if (changesOthers(tracer, write, value)) return value
     const made = allOf(tracer.call(write, [value, returned, unknown, unknown, unknown, unknown], module))
     const others = made.filter((one) => contained(one) !== value && !allOf(value).includes(one))
     // A wrapper of a package is nothing beside the body itself.
@@ -93,6 +94,23 @@ export function adviceGives(
 function changes({ program }: Tracing, { code, scope }: Located<'function'>): boolean {
   const source = program.excerpt(scope.module.path, code.line, code.lastLine)
   return [...source.matchAll(/\breturn\s+([^;]+);/g)].some(([, given]) => given !== code.parameters[0]?.name)
+}
+
+/** `if (body instanceof Report report) return report.told(); return body`: what is no report is sent as it is. */
+function changesOthers({ program }: Tracing, { code, scope }: Located<'function'>, value: Value): boolean {
+  const name = code.parameters[0]?.name
+  const source = program.excerpt(scope.module.path, code.line, code.lastLine)
+  const body = source.slice(source.indexOf('{') + 1)
+  const conditions = [...body.matchAll(/\bif\s*\(\s*(\w+)(?:\s+instanceof\s+(?:final\s+)?(\w+))?/g)]
+  const isGivenBack =
+    new RegExp(`\\breturn\\s+${name};\\s*\\}\\s*$`).test(body) &&
+    !new RegExp(`\\b${name}\\s*=[^=]`).test(body)
+  return (
+    isGivenBack &&
+    conditions.length > 0 &&
+    conditions.length === body.match(/\bif\b|\bswitch\b|\?/g)?.length &&
+    conditions.every(([, asked, type]) => asked === name && type && type !== typeNameOf(value))
+  )
 }
 
 /** `new MappingJacksonValue(body)` is sent as that. */

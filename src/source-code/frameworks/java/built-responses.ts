@@ -1,4 +1,6 @@
+import type { Native } from '../../program/natives'
 import { oneOf, outside, textOf, type Value } from '../../program/values'
+import { mediaTypeIn } from './media-types'
 
 // What builders of responses have gathered: `ResponseEntity.status(201).body(car)`.
 
@@ -8,6 +10,7 @@ export interface Built {
   /** It was given one that isn't known. */
   isUntold?: boolean
   value?: Value
+  mediaType?: string
 }
 
 export const built = (data: Built): Value => outside('response', { data })
@@ -24,3 +27,9 @@ export const leadsOn = (value: Value | undefined): boolean =>
 /** What only the running program knows says nothing of it. */
 export const withStatus = (status: string | undefined): Built =>
   status === undefined ? { isUntold: true } : { status }
+
+/** `ResponseEntity.ok().contentType(MediaType.IMAGE_PNG)` */
+export const ofMediaType: Native = ({ self, args }) => {
+  const mediaType = mediaTypeIn(args[0])
+  return built({ ...builtIn(self), ...(mediaType && { mediaType }) })
+}

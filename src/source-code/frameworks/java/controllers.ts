@@ -38,6 +38,7 @@ import { noteJson } from './json-habits'
 import { promisedBy, promisedIn } from './promised-answers'
 import { servletResponse } from './servlet-answers'
 import { mayCheckLater, noteConstraints } from './validation'
+import { namesWriter } from './view-beans'
 
 // Controllers of Java: a class for each part of an API, with marks that say what its methods answer.
 
@@ -90,13 +91,15 @@ export function readMethod(
   const isUsual =
     !marks.find(code, 'ResponseStatus') && mayHaveStatus.test(JSON.stringify(code.returns ?? ''))
   const isOfEvents = /"(?:SseEmitter|ServerSentEvent)"/.test(JSON.stringify(code.returns ?? ''))
-  const mediaType = dialect.produces(code, type, marks) ?? (isOfEvents ? 'text/event-stream' : undefined)
+  const usualType = dialect.produces(code, type, marks) ?? (isOfEvents ? 'text/event-stream' : undefined)
+  // An answer may say its own: `ResponseEntity.ok().contentType(IMAGE_PNG).body(picture)`
+  let mediaType = usualType
   const typed = code.returns && !isLater && { type: code.returns, module, bound: method.bound }
   const said = typed && saysMore(tracer, { ...typed, type: answered(typed.type) }) ? typed : undefined
   const isText = said !== undefined && isString(answered(said.type))
   const isVoid = typed && isNothing(typed.type)
   // A page is made of what the method returns.
-  const isPage = mediaType?.startsWith('text/html') === true
+  const isPage = usualType?.startsWith('text/html') === true
   const views = viewsOf(tracer, marks, marks.find(code, 'JsonView') ?? marks.find(type, 'JsonView'))
   const holds = (given: Value) => {
     if (!views) return holdsAsSent(given)
@@ -146,12 +149,15 @@ export function readMethod(
     const isGood = own.startsWith('2')
     const body = response.value
     const isNothing = body?.is === 'constant' && body.value === null
+    mediaType = response.mediaType ?? usualType
     if (!body || own === '204' || isVoid || (isNothing && !(isGood && said))) contract.reply(known)
     else contract.reply({ ...known, ...(isGood ? holds(body) : holding(tracer, undefined, body)) })
     isAnswered = true
   }
+  mediaType = usualType
   const isFailing = failsAlways(code)
-  if ((!isAnswered || pages.length > 0) && !(isVoid && isWritten) && !isFailing) {
+  if (pages.some((one) => namesWriter(tracer, one))) contract.gaps.add('response-unknown')
+  else if ((!isAnswered || pages.length > 0) && !(isVoid && isWritten) && !isFailing) {
     const known = hasStatus ? {} : { status, isUsual }
     const nothing = constant(null)
     // `void about()` shows the page of that name.

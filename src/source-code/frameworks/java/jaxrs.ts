@@ -11,7 +11,7 @@ import { statusOf } from '../status'
 import { archivePlace } from './archives'
 import { asyncAnswers } from './async-answers'
 import { settingsGiven } from './beans'
-import { built, builtIn, withStatus } from './built-responses'
+import { built, builtIn, ofMediaType, withStatus } from './built-responses'
 import { type ContractWords, keepingContracts, saying, withContract } from './contracts'
 import { readMethod } from './controllers'
 import { type Argument, type Dialect, nameIn } from './dialect'
@@ -24,13 +24,13 @@ import { guardOfResource } from './jaxrs-sign-in'
 import { isHiddenBy, type Root } from './jersey-matching'
 import { laterValues } from './later-values'
 import { asksForSignIn, opensToAll } from './marks'
+import { mediaTypeIn } from './media-types'
 import { requestParts } from './request-parts'
 import { readSecurityFiles } from './security-files'
 import { servletAnswers } from './servlet-answers'
 import { servletRequests } from './servlet-requests'
 import { javaServlets } from './servlets'
 import { settingNamed } from './settings'
-import { mediaTypes } from './spring'
 import { noteSecurity } from './who-may-call'
 
 const style = braces()
@@ -377,9 +377,7 @@ function readFields(reading: Reading, type: TypeCode, module: Module, depth = 0)
 const deepest = 5
 
 function mediaOf(code: FunctionCode, type: TypeCode, marks: Marks, name: string): string | undefined {
-  const said = marks.value(marks.find(code, name) ?? marks.find(type, name), 'value')
-  const one = oneOf(said?.is === 'list' ? said.items[0] : said)
-  return plainTextOf(one) ?? (one.is === 'outside' ? mediaTypes[one.path.split('.').at(-1)!] : undefined)
+  return mediaTypeIn(marks.value(marks.find(code, name) ?? marks.find(type, name), 'value'))
 }
 
 const begin =
@@ -438,7 +436,8 @@ export const jaxrs: Framework = {
     ...methodsOf(['response'], {
       entity: ({ self, args }) => built({ ...builtIn(self), value: args[0] ?? unknown }),
       status: ({ self, args }) => built({ ...builtIn(self), ...withStatus(statusOf(args[0])) }),
-      ...each('build type header location cookie tag lastModified cacheControl', ({ self }: Call) => self),
+      type: ofMediaType,
+      ...each('build header location cookie tag lastModified cacheControl', ({ self }: Call) => self),
     }),
     GenericEntity: ({ args }) => args[0] ?? unknown,
     WebApplicationException: ({ args }) => {

@@ -1,6 +1,6 @@
 import type { FunctionCode, Mark, TypeCode } from '../../code'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
-import { type Module, oneOf, plainTextOf, unknown } from '../../program/values'
+import { type Module, unknown } from '../../program/values'
 import { each, respelled } from '../../types/basics'
 import type { Framework } from '../framework'
 import { Marks, methodsOfType } from '../marks'
@@ -8,15 +8,15 @@ import { braces, type PathStyle } from '../path-styles'
 import { joinPaths, Routers } from '../routes'
 import { statusOf } from '../status'
 import { settingsGiven } from './beans'
-import { built, builtIn } from './built-responses'
+import { built, builtIn, ofMediaType } from './built-responses'
 import { saying } from './contracts'
 import { readMethod } from './controllers'
 import { type Argument, type Dialect, nameIn } from './dialect'
 import { noteHandlers } from './exceptions'
+import { mediaTypeIn } from './media-types'
 import { guardOfMicronaut, readFilter } from './micronaut-security'
 import { requestParts } from './request-parts'
 import { settingNamed, withSettings } from './settings'
-import { mediaTypes } from './spring'
 import { noteSecurity } from './who-may-call'
 
 const simple = braces()
@@ -156,10 +156,9 @@ function mediaOf(
   argument: string,
 ): string | undefined {
   const verb = code.marks.find((one) => Object.hasOwn(verbs, one.name))
-  const said =
-    marks.value(marks.find(code, name) ?? marks.find(type, name), 'value') ?? marks.named(verb, argument)
-  const one = oneOf(said?.is === 'list' ? said.items[0] : said)
-  return plainTextOf(one) ?? (one.is === 'outside' ? mediaTypes[one.path.split('.').at(-1)!] : undefined)
+  return mediaTypeIn(
+    marks.value(marks.find(code, name) ?? marks.find(type, name), 'value') ?? marks.named(verb, argument),
+  )
 }
 
 const begin =
@@ -187,7 +186,8 @@ export const micronaut: Framework = {
     ...methodsOf(['response'], {
       body: ({ self, args }) => built({ ...builtIn(self), value: args[0] ?? unknown }),
       status: ({ self, args }) => built({ ...builtIn(self), status: statusOf(args[0]) ?? '200' }),
-      ...each('headers header contentType', ({ self }: Call) => self),
+      contentType: ofMediaType,
+      ...each('headers header', ({ self }: Call) => self),
     }),
     HttpStatusException: ({ args }) => built({ status: statusOf(args[0]) ?? '500' }),
   },

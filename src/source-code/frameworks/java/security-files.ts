@@ -1,6 +1,7 @@
 import type { SignIn } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
 import { once } from '../../program/once'
+import { plainTextOf } from '../../program/values'
 import { withoutDoubles } from '../../sign-in/guards'
 import { signInBy } from '../../sign-in/sign-ins'
 import { isTestFile } from '../../test-files'
@@ -15,13 +16,23 @@ import { signInBySession } from './sign-in'
 
 const attribute = (tag: string, name: string) => new RegExp(`\\s${name}="([^"]*)"`).exec(tag)?.[1]
 
-const saysWho = /\bintercept-url\b|\ssecurity="none"/
+const saysWho = /\bintercept-url\b|\ssecurity="none"|<(?:\w+:)?http\s[^>]*\bpattern=/
 
-const filesOf = once(({ program }: Tracing): [path: string, text: string][] =>
-  [...program.settings].flatMap(([path, text]): [string, string][] =>
-    path.endsWith('.xml') && !isTestFile(path) ? [[path, text.replace(/<!--[\s\S]*?-->/g, '')]] : [],
+const filesOf = once((tracer: Tracing): [path: string, text: string][] =>
+  [...tracer.program.settings].flatMap(([path, text]): [string, string][] =>
+    path.endsWith('.xml') && !isTestFile(path)
+      ? [[path, withConstants(tracer, text.replace(/<!--[\s\S]*?-->/g, ''))]]
+      : [],
   ),
 )
+
+/** `pattern="/#{T(shop.web.Cars).URL}/**"` names a constant of the code. */
+const withConstants = (tracer: Tracing, text: string): string =>
+  text.replace(/#\{\s*T\((?:\w+\.)*(\w+)\)\.(\w+)\s*\}/g, (whole, name: string, constant: string) => {
+    const [module] = tracer.program.defining('java', name)
+    const type = module?.types.get(name)
+    return (type && plainTextOf(tracer.member(type, constant, module!))) ?? whole
+  })
 
 /** What makes the object of that name, which may stand in another file. */
 function beanOf(tracer: Tracing, id: string): string {
@@ -121,7 +132,9 @@ function* chainOf(tracer: Tracing, path: string, tag: string, inner: string): Ge
       return [{ for: meant.length > 1 ? allOfThem(meant) : meant[0]!, does }]
     },
   )
-  if (rules.length === 0) return
+  // Such a chain of its own leaves it to the methods who may call them.
+  if (rules.length === 0 && scope === everything) return
+  if (rules.length === 0) rules.push({ for: everything, does: 'passes' })
   const said = [
     ...(/<(?:\w+:)?http-basic\b/.test(inner) ? [signInBy('basicAuth')] : []),
     ...(/<(?:\w+:)?form-login\b/.test(inner) ? [signInBySession(tracer, path)] : []),

@@ -30,7 +30,7 @@ import { statusOf } from '../status'
 import { answerAdvice, noteWraps } from './answer-wraps'
 import { archivePlace } from './archives'
 import { settingsGiven } from './beans'
-import { type Built, built, builtIn, leadsOn, withStatus } from './built-responses'
+import { type Built, built, builtIn, leadsOn, ofMediaType, withStatus } from './built-responses'
 import { type ContractWords, saying, withContract } from './contracts'
 import { readBefore, readMethod } from './controllers'
 import { type Argument, type Dialect, nameIn } from './dialect'
@@ -40,6 +40,7 @@ import { readFilterBeans, readInterceptorFiles, springInterceptors } from './gua
 import { rootOf } from './jackson'
 import { laterValues } from './later-values'
 import { withMeanings, withMeaningsOf } from './marks'
+import { mediaTypeIn } from './media-types'
 import { goTogether } from './modules'
 import { requestParts } from './request-parts'
 import { readSecurityFiles } from './security-files'
@@ -458,35 +459,11 @@ const pageDialect: Dialect = {
 function mediaOf(code: FunctionCode, type: TypeCode, marks: Marks, name: string): string | undefined {
   for (const mark of [...code.marks, ...type.marks]) {
     if (!Object.hasOwn(mappings, mark.name)) continue
-    const said = marks.named(mark, name)
-    const one = oneOf(said?.is === 'list' ? said.items[0] : said)
-    const found =
-      plainTextOf(one) ?? (one.is === 'outside' ? mediaTypes[one.path.split('.').at(-1)!] : undefined)
+    const found = mediaTypeIn(marks.named(mark, name))
     if (found) return found
   }
   return undefined
 }
-
-/** The constants of `MediaType`. */
-export const mediaTypes: Record<string, string> = Object.fromEntries(
-  Object.entries({
-    APPLICATION_JSON: 'application/json',
-    APPLICATION_XML: 'application/xml',
-    TEXT_PLAIN: 'text/plain',
-    TEXT_HTML: 'text/html',
-    TEXT_EVENT_STREAM: 'text/event-stream',
-    SERVER_SENT_EVENTS: 'text/event-stream',
-    APPLICATION_OCTET_STREAM: 'application/octet-stream',
-    APPLICATION_PDF: 'application/pdf',
-    MULTIPART_FORM_DATA: 'multipart/form-data',
-    APPLICATION_FORM_URLENCODED: 'application/x-www-form-urlencoded',
-    IMAGE_PNG: 'image/png',
-    IMAGE_JPEG: 'image/jpeg',
-  }).flatMap(([name, type]) => [
-    [name, type],
-    [`${name}_VALUE`, type],
-  ]),
-)
 
 const begin =
   (status: string): Native =>
@@ -560,7 +537,8 @@ export const spring: Framework = {
     },
     ...methodsOf(['response'], {
       body: withBody,
-      ...each('build header headers contentType location cacheControl eTag allow contentLength', unchanged),
+      contentType: ofMediaType,
+      ...each('build header headers location cacheControl eTag allow contentLength', unchanged),
     }),
     ...each('ResponseStatusException ErrorResponseException', (({ args }: Call) =>
       built({ status: statusOf(args[0]) ?? '500' })) as Native),

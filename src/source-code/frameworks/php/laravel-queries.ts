@@ -248,10 +248,13 @@ const found: Native = (call) => {
   return rowOf(call.tracer, asked)
 }
 
+/** There may be none; unless the program catches that, the answer is 404. */
+export const notFound = outside('ModelNotFoundException()', { args: [constant(404)] })
+
 const missing =
   (make: Native): Native =>
   (call) => {
-    call.tracer.contract.replies.push({ status: '404' })
+    call.tracer.thrown.push(notFound)
     return make(call)
   }
 

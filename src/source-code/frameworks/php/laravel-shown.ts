@@ -18,7 +18,7 @@ import { chosen, collectionCalls, modelCalls } from './laravel-collections'
 import { saving } from './laravel-created'
 import { columnIn, filling, heldBy, instanceOf } from './laravel-models'
 import { pageCalls } from './laravel-pages'
-import { foundBy, isQuery, models, queryCalls, relationOf } from './laravel-queries'
+import { foundBy, isQuery, models, notFound, queryCalls, relationOf } from './laravel-queries'
 import { tableCalls } from './laravel-tables'
 
 // What a model shows: its columns, what it works out of them, and what belongs to it.
@@ -151,9 +151,10 @@ export const laravelData: Knowledge = {
     ...modelCalls,
     // `$this->orders->findOrFail($id)` of a repository, which a package may have written
     ...each('any.findOrFail any.firstOrFail', (({ tracer }) => {
-      tracer.contract.replies.push({ status: '404' })
+      tracer.thrown.push(notFound)
       return unknown
     }) as Native),
+    ModelNotFoundException: () => notFound,
     ...each('any.can any.cannot any.cant any.canAny', () => shaped(boolean)),
     // `OrderData::collect($orders)`
     ...each('Data.collect Data.collection Resource.collect Resource.collection', ((call) =>
