@@ -13,6 +13,7 @@ import {
   eitherOf,
   type Located,
   type Module,
+  oneOf,
   outside,
   plainTextOf,
   type Typed,
@@ -131,6 +132,12 @@ function noteAnswers(
   said: ReadonlySet<string>,
   emptied: 'empty' | 'gone' | false,
 ): void {
+  // `string Wash() => throw new NotImplementedException()` of an interface is for other classes to write.
+  if (returnedIn(code.body).length > 0)
+    tracer.thrown = tracer.thrown.filter((error) => {
+      const one = oneOf(error)
+      return one.is !== 'outside' || !one.path.startsWith('NotImplementedException')
+    })
   // Errors are answers where the program has something that makes them so.
   if (answersErrors.in(tracer)) replyToErrors({ tracer, contract })
   const add = (status: string, reply: Parameters<Contract['reply']>[0]) => {
