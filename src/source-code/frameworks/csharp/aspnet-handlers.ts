@@ -1,4 +1,4 @@
-import { recordOf } from '../../../base/record'
+import { type JsonObject, recordOf } from '../../../base/record'
 import { type FunctionCode, returnedIn, type Type } from '../../code'
 import { noteHandedOn, noteOwnChecks } from '../../libraries/csharp-validation'
 import { givesNothing } from '../../program/calls'
@@ -20,6 +20,7 @@ import {
   type Value,
 } from '../../program/values'
 import { binary } from '../../types/basics'
+import { isEmpty } from '../../types/left-open'
 import { schemasOf } from '../../types/schemas'
 import { type DocumentedAnswer, noteDocumented } from '../documented-answers'
 import { classOf, Marks, methodOf } from '../marks'
@@ -221,7 +222,7 @@ function noteAnswers(
     const isText = whole.is === 'named' && whole.name === 'string'
     const isFile = schemasOf(tracer).ofType({ ...typed, type: whole }).format === binary.format
     const mediaType = isText ? 'text/plain' : isFile ? 'application/octet-stream' : 'application/json'
-    if (rest.length > 0 && rest.every((one) => tellsMore(tracer, typed, one)))
+    if (rest.length > 0 && tellsMore(tracer, typed, eitherOf(rest)))
       for (const one of rest) add(usual, { value: one })
     else add(usual, { typed: { ...typed, type: whole }, mediaType })
     if (whole !== type) add('204', {})
@@ -267,17 +268,24 @@ function isOfAnotherClass(tracer: Tracing, typed: Typed, value: Value): boolean 
   )
 }
 
-/** `class Answer { public object Data { get; set; } }`: what a handler puts there is known only from what it makes. */
+/**
+ * `class Answer { public object Data { get; set; } }`, or an `Answer<object>`: what a handler puts there is known only from
+ * what it makes, as long as that has all the fields.
+ */
 function tellsMore(tracer: Tracing, typed: Typed, value: Value): boolean {
-  const said = tracer.meanings.of(typed)
-  const isOpen = (one: Defined, depth = 0): boolean =>
-    one.code.fields.some(({ type, fixed }) => !fixed && type !== undefined && isVague(type)) ||
-    (depth < 5 &&
-      tracer.meanings.bases(one).some((type) => {
-        const above = tracer.meanings.of(type)
-        return above.is === 'defined' && isOpen(above, depth + 1)
-      }))
-  return said.is === 'defined' && allOf(value).every(({ is }) => is === 'object') && isOpen(said)
+  const meaning = tracer.meanings.of(typed)
+  if (meaning.is !== 'defined' || !allOf(value).every(({ is }) => is === 'object')) return false
+  const schemas = schemasOf(tracer)
+  const fieldsOf = (schema: JsonObject) => recordOf(schemas.resolved(schema).properties)
+  const said = Object.entries(fieldsOf(schemas.ofType(typed)))
+  const made = allOf(value).map((one) => fieldsOf(schemas.ofValue(one)))
+  // Who writes `Answer<object>` gives it something, and a null was only read wrongly.
+  const isTold = (name: string) =>
+    meaning.bound.size === 0 || made.some((one) => recordOf(one[name]).type !== 'null')
+  return (
+    said.some(([name, schema]) => isEmpty(recordOf(schema)) && isTold(name)) &&
+    made.every((one) => said.every(([name]) => Object.hasOwn(one, name)))
+  )
 }
 
 /** `ActionResult<Car>` also allows a list, `Accepted(cars)`, a file, or no more than a key: `Created(path, car.Id)`. */

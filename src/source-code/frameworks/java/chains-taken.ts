@@ -79,7 +79,9 @@ function takenBy(reading: Reading, some: readonly Chain[]): Chained {
     (name): Met => ({ does: 'asks', by: signInWithHeader(name) }),
   )
   const asking = chains.filter((_, at) => all[at]!.does !== 'passes')
-  const ways = inAll(asking.flatMap((one) => (one.ways.length > 0 ? [one.ways] : [])))
+  // Where nothing is asked for, methods may ask themselves: the chain still finds out who sends a request.
+  const telling = asking.length > 0 ? asking : chains.filter(({ filters }) => filters.length === 0)
+  const ways = inAll(telling.flatMap((one) => (one.ways.length > 0 ? [one.ways] : [])))
   return {
     guards: [{ does, ...withWays(ways) }],
     met: [...alone, ...chains.flatMap(({ filters }) => filters.map((one) => metAt(reading, one)))],

@@ -96,7 +96,10 @@ function guardsBefore(reading: Reading): Before {
   // A rule that names an address and opens it means it, unless a filter looks for just such addresses.
   if (chained.isOpened)
     return {
-      guards: met.filter(({ does, isForAll }) => does === 'asks' && !isForAll),
+      guards: [
+        ...met.filter(({ does, isForAll }) => does === 'asks' && !isForAll),
+        ...chained.guards.filter(({ does, by }) => does === 'passes' && by),
+      ],
       isOpened: chained.isNamed,
     }
   for (const name of keysBeside(chained.guards, met)) needHeader(reading, name)
