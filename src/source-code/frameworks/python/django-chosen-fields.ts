@@ -1,6 +1,8 @@
 import { type JsonObject, listOf, recordOf } from '../../../base/record'
+import type { Expression, Statement } from '../../code'
 import type { Call, Tracing } from '../../program/natives'
 import { isTrue, itemsOf, type Located, membersOf, plainTextOf } from '../../program/values'
+import { givenIn, withGiven } from '../../types/given'
 import { schemasOf } from '../../types/schemas'
 import { sourceOf } from '../handler-code'
 import { methodNamed } from '../marks'
@@ -45,15 +47,35 @@ function sourcesOf(
   return isOwn ? [source, ...above] : above
 }
 
+/** `self.fields['total'] = SerializerMethodField()` */
+export function addedWhileMade(
+  tracer: Tracing,
+  type: Located<'type'>,
+): { name: string; value: Expression }[] {
+  const added = (body: readonly Statement[]): { name: string; value: Expression }[] =>
+    body.flatMap((one) => {
+      if (one.is === 'ways') return one.ways.flatMap((way) => added(way.body))
+      if (one.is === 'block') return added(one.body)
+      if (one.is !== 'set' || one.to.is !== 'item' || one.to.at.is !== 'text') return []
+      const isField = one.to.of.is === 'member' && one.to.of.name === 'fields'
+      return isField ? [{ name: one.to.at.value, value: one.value }] : []
+    })
+  return added(methodNamed(tracer, type, '__init__')?.code.body ?? [])
+}
+
+/** `self.fields['from'] = self.fields.pop('from_')`, as that is no name in Python */
+const renames = /\bfields\[['"](\w+)['"]\]\s*=\s*self\.fields\.pop\(\s*['"](\w+)['"]/g
+
 /** The fields that are left, and those that may be missing, since only some requests have them taken out. */
 export function asMade(tracer: Tracing, type: Located<'type'>, whole: JsonObject): JsonObject {
-  const schema = withNumbers(tracer, whole)
+  let schema = withNumbers(tracer, whole)
   const [out, perhaps, more] = [new Set<string>(), new Set<string>(), new Set<string>()]
   for (const source of ['__init__', 'get_fields'].flatMap((name) => sourcesOf(tracer, type, name))) {
     const outer = /^([ \t]*)\S.*\n/.exec(source)?.[1]?.length ?? 0
     const inner = /\n([ \t]+)\S/.exec(source)?.[1]?.length ?? outer
     for (const [, depth = '', popped, deleted] of source.matchAll(takesOut))
       (depth.length <= inner ? out : perhaps).add((popped ?? deleted)!)
+    for (const [, name, before] of source.matchAll(renames)) schema = renamed(schema, before!, name!)
     for (const [, field, isNeeded] of source.matchAll(changesNeed))
       (isNeeded === 'True' ? more : perhaps).add(field!)
   }
@@ -62,6 +84,17 @@ export function asMade(tracer: Tracing, type: Located<'type'>, whole: JsonObject
   const required = listOf(schema.required).filter((name) => !out.has(`${name}`) && !perhaps.has(`${name}`))
   const added = left.flatMap(([name]) => (more.has(name) && !required.includes(name) ? [name] : []))
   return { ...schema, properties: Object.fromEntries(left), required: [...required, ...added] }
+}
+
+function renamed(schema: JsonObject, before: string, name: string): JsonObject {
+  const called = (one: unknown) => (one === before ? name : String(one))
+  const properties = Object.entries(recordOf(schema.properties)).map(([one, said]) => [called(one), said])
+  return {
+    ...schema,
+    ...withGiven(givenIn(schema).map(called)),
+    properties: Object.fromEntries(properties),
+    required: listOf(schema.required).map(called),
+  }
 }
 
 const usual =

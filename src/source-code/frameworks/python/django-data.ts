@@ -55,7 +55,7 @@ import { allWritten, askedIn, withSent } from '../../types/given'
 import { isEmpty } from '../../types/left-open'
 import { orNull, schemasOf } from '../../types/schemas'
 import { methodOf } from '../marks'
-import { asMade, chosenIn } from './django-chosen-fields'
+import { addedWhileMade, asMade, chosenIn } from './django-chosen-fields'
 import { foreignBases, thingOf } from './django-classes'
 import { beyondClass, mayBeMissing, objectsOf, queryKnowledge } from './django-queries'
 import { settingNamed, settingsOf } from './django-settings'
@@ -505,6 +505,21 @@ const withMethods: Derived = (type, own, tracer) => {
   return { ...own, properties }
 }
 
+/** Some answers have the fields, too, that a serializer gets while it is made. */
+function withAdded(type: Located<'type'>, whole: JsonObject, tracer: Tracing): JsonObject {
+  const known = recordOf(whole.properties)
+  const added = addedWhileMade(tracer, type).filter(({ name }) => !Object.hasOwn(known, name))
+  if (added.length === 0) return whole
+  const schemas = added.map(({ name, value }) => [
+    name,
+    Shape.in(tracer.evaluate(value, type.module.scope))?.schema ?? { 'x-discovery-incomplete': ['type'] },
+  ])
+  const fields = added.map((one) => ({ ...one, marks: [] }))
+  const own = { type: 'object', properties: Object.fromEntries(schemas) }
+  const { properties } = withMethods({ ...type, code: { ...type.code, fields } }, own, tracer)
+  return { ...whole, properties: { ...known, ...recordOf(properties) } }
+}
+
 /** `mailbox = MailboxSerializer()` is null for those that no mailbox leads back to. */
 function withMissing(
   type: Located<'type'>,
@@ -584,7 +599,7 @@ export const djangoData: Knowledge = {
         const declared = withMethods(type, own, tracer)
         const linked = withLinks(type, declared, modelSerializer(type, declared, tracer), tracer)
         const whole = withMissing(type, declared, linked, tracer)
-        return asMade(tracer, type, allWritten(withoutRemoved(type, whole)))
+        return withAdded(type, asMade(tracer, type, allWritten(withoutRemoved(type, whole))), tracer)
       }),
     ),
     // A serializer with several bases is one of a model if its `Meta` names that.
@@ -594,7 +609,8 @@ export const djangoData: Knowledge = {
       )
       const declared = withMethods(type, own, tracer)
       const whole = withoutRemoved(type, isOfModel ? modelSerializer(type, declared, tracer) : declared)
-      return asMade(tracer, type, isOfModel ? allWritten(whole) : allWritten(whole, isShown))
+      const made = asMade(tracer, type, isOfModel ? allWritten(whole) : allWritten(whole, isShown))
+      return withAdded(type, made, tracer)
     }),
     // `class OrderId(BaseSerializer)`: only its own code says what it writes.
     'rest_framework.serializers.BaseSerializer': withOwnWriting(() => ({})),
