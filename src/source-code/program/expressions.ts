@@ -949,15 +949,20 @@ export class Expressions {
   }
 
   /** Where a type is only made with `new`, whatever is called by its name is something else: an inherited method. */
-  #function({ to, makes }: Extract<Expression, { is: 'call' }>, scope: Scope): Value {
-    // `status(status)`: in Java, a variable can't be called.
+  #function({ to, makes, types = [] }: Extract<Expression, { is: 'call' }>, scope: Scope): Value {
     const { module } = scope
+    const { program, meanings } = this.tracer
+    // `new Answer(0)` beside an `Answer<T>`
+    const isShared = makes && module.language === 'csharp' && to.is === 'name' && program.isShared(to.name)
+    const exact = isShared ? meanings.find(module, `${to.name}\`${types.length}`) : undefined
+    if (exact?.is === 'type') return exact
+    // `status(status)`: in Java, a variable can't be called.
     const isHidden = module.language === 'java' && to.is === 'name' && scope.find(to.name)
     this.#callee = to
     const found = this.evaluate(to, isHidden ? new Scope(module, module.scope, scope.object) : scope)
     // `$class = 'App\\Door'; new $class($keys)`
     const named = makes && module.language === 'php' ? plainTextOf(found) : undefined
-    const type = named && this.tracer.meanings.find(module, `\\${named.replace(/^\\/, '')}`)
+    const type = named && meanings.find(module, `\\${named.replace(/^\\/, '')}`)
     if (type && type.is === 'type') return type
     // `new self($code)` in a method that was called on an object
     const own = makes && to.is === 'name' && /^(?:self|static)$/.test(to.name) ? oneOf(found) : undefined
