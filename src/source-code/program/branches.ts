@@ -18,6 +18,8 @@ export class OwnWay {
 export class Branches {
   /** How many of them may not be taken. */
   doubts = 0
+  /** How many alternatives around the current expression decide whether it is looked at: `name in query and query[name]`. */
+  alternatives = 0
   /** The same since the current function began: only these matter to its own variables. */
   ownDoubts = 0
   /** How many `catch` blocks are around it, also those of callers. */

@@ -23,6 +23,7 @@ import { Members } from './members'
 import { Names } from './names'
 import type { Call, Derived, Given, Knowledge, Tracing } from './natives'
 import type { Program } from './program'
+import { Settled } from './settled'
 import { Statements } from './statements'
 import {
   allOf,
@@ -94,6 +95,7 @@ export class Tracer implements Following {
   readonly #conditions = new Conditions(this, this.#branches)
   readonly #assignments: Assignments
   readonly #statements: Statements
+  readonly #settled: Settled
   readonly #expressions: Expressions
   readonly #calls: Calls
 
@@ -124,7 +126,8 @@ export class Tracer implements Following {
     this.#members = new Members(this, natives, properties)
     this.#assignments = new Assignments(this, this.#members, this.#branches)
     this.#statements = new Statements(this, this.#members, this.#assignments, this.#branches)
-    this.#expressions = new Expressions(this, this.#members)
+    this.#settled = new Settled(this, this.#members)
+    this.#expressions = new Expressions(this, this.#members, this.#settled, this.#branches)
     this.#calls = new Calls(this, this.#members, natives)
   }
 
@@ -478,7 +481,7 @@ export class Tracer implements Following {
   }
 
   get branches(): number {
-    return this.doubts + this.#expressions.doubts
+    return this.doubts + this.#branches.alternatives
   }
 
   get isCatching(): boolean {
@@ -490,11 +493,11 @@ export class Tracer implements Following {
   }
 
   isEmpty(one: Expression, scope: Scope): boolean {
-    return this.#expressions.isEmpty(one, scope)
+    return this.#settled.isEmpty(one, scope)
   }
 
   isSettled(one: Expression, scope: Scope): boolean {
-    return this.#expressions.isSettled(one, scope)
+    return this.#settled.isSettled(one, scope)
   }
 
   assign(to: Expression, value: Value, scope: Scope): void {
