@@ -137,7 +137,7 @@ export interface GapReview extends JsonObject {
 
 /** How callers sign in; an empty one stands for those who don't. */
 export interface SecurityScheme extends JsonObject {
-  type?: 'http' | 'apiKey'
+  type?: 'http' | 'apiKey' | 'mutualTLS'
 }
 
 /** Several schemes in a list are needed together. */
