@@ -2,6 +2,7 @@ import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
 import type { Parameter } from '../../openapi/document'
 import { groupBy } from '../../openapi/import/group-by'
 import { isReference } from '../../openapi/references/resolve-reference'
+import { withHeaders } from './answered-headers'
 import { incompleteMark } from './complete-schema'
 import { untoldResponse, withOpen } from './gaps'
 import { isSame } from './merge-values'
@@ -92,6 +93,8 @@ export function applyResolution(
     if (isTold && content.every(({ schema, itemSchema }) => schemas.saysAll(schema ?? itemSchema)))
       closed.add('response-schema-unknown')
   }
+  if (isSchema(resolution.responseHeaders))
+    changed.responses = withHeaders(changed.responses, resolution.responseHeaders, schemas)
   if (isSchema(sseEvents)) {
     changed.responses = withEvents(changed.responses, sseEvents, schemas)
     closed.add('sse-events-unknown')

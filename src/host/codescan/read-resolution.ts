@@ -68,6 +68,11 @@ function resolutionIn(answer: JsonObject): Proposal {
     querySchema: parametersIn(answer.querySchema),
     headerSchema: parametersIn(answer.headerSchema),
     cookieSchema: parametersIn(answer.cookieSchema),
+    responseHeaders: isRecord(answer.responseHeaders)
+      ? Object.fromEntries(
+          Object.entries(answer.responseHeaders).map(([status, one]) => [status, parametersIn(one)]),
+        )
+      : answer.responseHeaders,
     responseSchemas: isRecord(answer.responseSchemas)
       ? Object.fromEntries(
           Object.entries(answer.responseSchemas).map(([status, one]) => [status, schemaIn(one)]),
