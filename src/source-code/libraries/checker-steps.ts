@@ -16,9 +16,10 @@ import {
   wholesIn,
 } from '../program/values'
 import { each, isAnything, string } from '../types/basics'
+import { anyOf, orNull } from '../types/combined'
 import { askedIn, sentFor, withSent } from '../types/given'
 import { isEmpty } from '../types/left-open'
-import { anyOf, orNull, schemasOf } from '../types/schemas'
+import { schemasOf } from '../types/schemas'
 import { plainValue } from './written-schemas'
 
 // What a program says of a schema step by step, whatever library it uses: `string().min(1).optional()`.

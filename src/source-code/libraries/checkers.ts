@@ -13,8 +13,9 @@ import {
   wholesIn,
 } from '../program/values'
 import { anything, binary, boolean, each, format, integer, number, string } from '../types/basics'
+import { anyOf, orNull } from '../types/combined'
 import { askedIn, withSent } from '../types/given'
-import { anyOf, orNull, schemasOf } from '../types/schemas'
+import { schemasOf } from '../types/schemas'
 import {
   checkerSteps,
   checkerValue,

@@ -27,7 +27,8 @@ import {
   wholesIn,
 } from '../program/values'
 import { anything, boolean, each, format, integer, number, string } from '../types/basics'
-import { orNull, schemasOf } from '../types/schemas'
+import { orNull } from '../types/combined'
+import { schemasOf } from '../types/schemas'
 import { checkerValue } from './checker-steps'
 import { takeIn } from './script-stores'
 

@@ -14,7 +14,7 @@ import {
   type Value,
 } from '../program/values'
 import { boolean, each, format, integer, number, string } from '../types/basics'
-import { orNull } from '../types/schemas'
+import { orNull } from '../types/combined'
 
 /** What is asked of one member of a request: `body('email').isEmail()`. */
 interface Check {

@@ -30,9 +30,10 @@ import {
   type Value,
 } from '../program/values'
 import { anything, boolean, each, format, integer, isAnything, number, string } from '../types/basics'
+import { anyOf, orNull } from '../types/combined'
 import { withSent } from '../types/given'
 import { isEmpty } from '../types/left-open'
-import { anyOf, orNull, schemasOf } from '../types/schemas'
+import { schemasOf } from '../types/schemas'
 import { holdsPart, keeping, namesTakenOut } from './script-stores'
 
 // Mongoose: schemas say what documents hold, queries which of it they want, and a schema how that is written as JSON.

@@ -27,7 +27,8 @@ import {
   wholesIn,
 } from '../program/values'
 import { anything, boolean, each, format, integer, number, string } from '../types/basics'
-import { orNull, type Schemas, schemasOf } from '../types/schemas'
+import { orNull } from '../types/combined'
+import { type Schemas, schemasOf } from '../types/schemas'
 import { holdsPart, takeIn } from './script-stores'
 import { type Columns, tellColumns } from './stored-columns'
 

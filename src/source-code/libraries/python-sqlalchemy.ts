@@ -28,9 +28,10 @@ import {
   type Value,
 } from '../program/values'
 import { boolean, each, format, integer, number, string } from '../types/basics'
+import { orNull } from '../types/combined'
 import { withSent } from '../types/given'
 import { isEmpty } from '../types/left-open'
-import { orNull, schemasOf } from '../types/schemas'
+import { schemasOf } from '../types/schemas'
 import { choicesIn } from './python'
 
 // The columns of SQLAlchemy's models, and what leads from one model to another.

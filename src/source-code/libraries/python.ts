@@ -49,9 +49,10 @@ import {
   plain,
   string,
 } from '../types/basics'
+import { orNull } from '../types/combined'
 import { allWritten, askedIn, sentFor, withoutSecrets, withSent } from '../types/given'
 import { isEmpty } from '../types/left-open'
-import { orNull, schemasOf } from '../types/schemas'
+import { schemasOf } from '../types/schemas'
 import { readAsJson } from './python-bodies'
 import { withHooks } from './python-marshmallow'
 import { methodCalls } from './python-methods'

@@ -12,7 +12,7 @@ import {
   type Value,
 } from '../program/values'
 import { each, integer } from '../types/basics'
-import { orNull } from '../types/schemas'
+import { orNull } from '../types/combined'
 import { type Dialect, rowOf } from './sql-rows'
 
 // Drivers of databases take statements of SQL, and give rows in forms of their own.

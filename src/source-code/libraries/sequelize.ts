@@ -21,9 +21,10 @@ import {
   type Value,
 } from '../program/values'
 import { anything, boolean, each, format, integer, isAnything, number, string } from '../types/basics'
+import { orNull } from '../types/combined'
 import { sentFor, withSent } from '../types/given'
 import { isEmpty } from '../types/left-open'
-import { orNull, schemasOf } from '../types/schemas'
+import { schemasOf } from '../types/schemas'
 import { entityOfType, holdsPart, keeping, namesTakenOut } from './script-stores'
 
 // Models of Sequelize: their columns, and what else of the database a query asks for.

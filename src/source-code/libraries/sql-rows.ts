@@ -5,8 +5,8 @@ import { type Field, withFields } from '../program/shape'
 import { hasHole } from '../program/values'
 import { isTestFile } from '../test-files'
 import { anything, boolean, format, integer, isAnything, number, string } from '../types/basics'
+import { orNull } from '../types/combined'
 import { isEmpty } from '../types/left-open'
-import { orNull } from '../types/schemas'
 
 // A statement of SQL names the columns of its rows, and the tables that a program creates say what these hold.
 

@@ -1,7 +1,7 @@
 import { isRecord, type JsonObject } from '../../base/record'
 import { Shape } from '../program/shape'
 import { oneOf, plainTextOf, type Value } from '../program/values'
-import { orNull } from '../types/schemas'
+import { orNull } from '../types/combined'
 
 // Schemas that stand in the code as plain data, or that a library for checking builds.
 

@@ -13,10 +13,12 @@ import { type Contract, formType, type Reply } from '../program/contract'
 import { without } from '../program/shape'
 import { hasHole, holdsWhole, type Input, membersOf, texts } from '../program/values'
 import { binary } from '../types/basics'
+import { anyOf, withoutNull } from '../types/combined'
 import { namedFields } from '../types/field-names'
 import { askedIn, sentFor } from '../types/given'
 import { holdsUnknown, isEmpty, isHollow, saysOnlyObject } from '../types/left-open'
-import { anyOf, type Schemas, withoutNull } from '../types/schemas'
+import { asNeeded } from '../types/needed-fields'
+import type { Schemas } from '../types/schemas'
 import { saysStatusAlone } from './status-alone'
 import { usualHeaders } from './usual-headers'
 
@@ -287,7 +289,7 @@ function bodyOf(
   if (isScript && isText && contract.bodyTypes.has('application/json')) body.schema = undefined
   const isUntyped = isScript && !body.typed && !body.schema
   const said = isUntyped ? namedFields(schemas.ofInput(body)) : schemas.ofInput(body)
-  const asking = body.typed && needed.size > 0 ? schemas.asking(said, body.typed, needed) : said
+  const asking = body.typed && needed.size > 0 ? asNeeded(schemas, said, body.typed, needed) : said
   // What a guard has put there, nobody has to send: `req.body.owner = req.session.user.id`.
   const { properties } =
     isScript && body.typed && contract.writtenBefore.size > 0 ? schemas.resolved(asking) : {}

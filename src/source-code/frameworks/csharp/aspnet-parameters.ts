@@ -16,10 +16,12 @@ import {
   type Value,
 } from '../../program/values'
 import { binary } from '../../types/basics'
+import { withoutNull } from '../../types/combined'
 import { csharpName } from '../../types/csharp'
 import { isReference } from '../../types/csharp-references'
 import { askedIn } from '../../types/given'
-import { type Schemas, schemasOf, withoutNull } from '../../types/schemas'
+import { asNeeded } from '../../types/needed-fields'
+import { type Schemas, schemasOf } from '../../types/schemas'
 import { Marks, methodOf } from '../marks'
 import type { Reading } from '../routes'
 import { isStrict, noteAsked, sets } from './aspnet-asked'
@@ -297,7 +299,7 @@ export function argumentFor(
         Object.values(recordOf(whole.properties)).some((one) => isNested(schemas, one))
       ) {
         noteAsked(tracer, typed, sent === 'body')
-        const asked = schemas.resolved(schemas.asking(schema, typed, contract.needed))
+        const asked = schemas.resolved(asNeeded(schemas, schema, typed, contract.needed))
         noteFields(reading, asked, partsNamed(tracer, meaning), { into: contract.bodyAs(mediaType) })
       } else if (typed && (!isForm || (schema.$ref && !isOneValue(schemas.resolved(schema)))))
         contract.bodyAs(mediaType).typed = typed
@@ -317,7 +319,7 @@ export function argumentFor(
       return instance
     case 'fields': {
       if (typed) noteAsked(tracer, typed, sent === 'body')
-      const own = typed ? schemas.asking(schemas.inAddress(typed), typed, contract.needed) : schema
+      const own = typed ? asNeeded(schemas, schemas.inAddress(typed), typed, contract.needed) : schema
       noteFields(reading, schemas.resolved(own), partsNamed(tracer, meaning))
       return instance
     }

@@ -7,7 +7,9 @@ import { moduleOf } from '../../program/program'
 import type { Located, Module } from '../../program/values'
 import { readCode } from '../../read-source'
 import { string } from '../../types/basics'
-import { schemasOf, withoutNull } from '../../types/schemas'
+import { withoutNull } from '../../types/combined'
+import { asNeeded } from '../../types/needed-fields'
+import { schemasOf } from '../../types/schemas'
 import { Marks, methodsOfType } from '../marks'
 import { joinPaths, type Reading, Routers } from '../routes'
 import { noteForgery } from './aspnet-antiforgery'
@@ -142,7 +144,7 @@ function noteBound(reading: Reading, marks: Marks, field: Field, isChecked: bool
   if (!field.type) return
   const typed = { type: field.type, module: marks.scope.module }
   noteAsked(tracer, typed, isChecked)
-  const schema = schemas.asking(withoutNull(schemas.ofType(typed)), typed, contract.needed)
+  const schema = asNeeded(schemas, withoutNull(schemas.ofType(typed)), typed, contract.needed)
   const whole = schemas.resolved(schema)
   const hasFile = JSON.stringify(whole).includes('"format":"binary"')
   const isMultipart = hasFile || contract.bodyTypes.has('multipart/form-data')

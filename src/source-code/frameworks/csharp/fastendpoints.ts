@@ -19,8 +19,10 @@ import {
   type Value,
 } from '../../program/values'
 import { binary, each } from '../../types/basics'
+import { withoutNull } from '../../types/combined'
 import { askedIn } from '../../types/given'
-import { schemasOf, withoutNull } from '../../types/schemas'
+import { asNeeded } from '../../types/needed-fields'
+import { schemasOf } from '../../types/schemas'
 import type { Framework } from '../framework'
 import { Marks, methodOf, selfOf } from '../marks'
 import { braces } from '../path-styles'
@@ -211,7 +213,7 @@ function readEndpoint(
 function readRequest({ contract, tracer, route }: Reading, typed: Typed): void {
   const schemas = schemasOf(tracer)
   noteAsked(tracer, typed, false)
-  const schema = schemas.resolved(schemas.asking(schemas.ofType(typed), typed, contract.needed))
+  const schema = schemas.resolved(asNeeded(schemas, schemas.ofType(typed), typed, contract.needed))
   // `Endpoint<List<int>>` takes the list itself.
   if (schema.type === 'array' && contract.method !== 'GET') contract.bodyAs('application/json').typed = typed
   const properties = recordOf(schema.properties)

@@ -15,7 +15,8 @@ import {
   type Value,
 } from '../../program/values'
 import { anything, each, format, isAnything } from '../../types/basics'
-import { orNull, schemasOf } from '../../types/schemas'
+import { orNull } from '../../types/combined'
+import { schemasOf } from '../../types/schemas'
 import { allMethods, classOf, Marks } from '../marks'
 import { pluralOf } from '../plural'
 import { listOfTexts } from './laravel-rules'

@@ -3,7 +3,8 @@ import { type Call, methodsOf, type Native } from '../../program/natives'
 import { Shape } from '../../program/shape'
 import { list, type Outside, oneOf, outside, shaped, unknown, type Value } from '../../program/values'
 import { boolean, each, integer, string } from '../../types/basics'
-import { orNull, schemasOf } from '../../types/schemas'
+import { orNull } from '../../types/combined'
+import { schemasOf } from '../../types/schemas'
 
 // `Order::paginate(20)` gives a page of them, with its number and where the others are.
 

@@ -18,7 +18,8 @@ import {
   type Value,
 } from '../../program/values'
 import { boolean, each, integer, number, string } from '../../types/basics'
-import { orNull, schemasOf } from '../../types/schemas'
+import { orNull } from '../../types/combined'
+import { schemasOf } from '../../types/schemas'
 import { allMethods, classOf } from '../marks'
 import { pluralOf } from '../plural'
 import { creating, mark, statusesOf } from './laravel-created'

@@ -27,7 +27,8 @@ import {
   type Value,
 } from '../../program/values'
 import { boolean, each, integer } from '../../types/basics'
-import { schemasOf, withoutNull } from '../../types/schemas'
+import { withoutNull } from '../../types/combined'
+import { schemasOf } from '../../types/schemas'
 import { allMethods, classOf, methodOf } from '../marks'
 import { around, mark, statusesOf } from './laravel-created'
 import { instanceOf, isModel, type Model } from './laravel-models'

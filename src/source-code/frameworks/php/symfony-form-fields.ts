@@ -16,7 +16,8 @@ import {
   type Value,
 } from '../../program/values'
 import { binary, boolean, each, format, integer, number, string } from '../../types/basics'
-import { schemasOf, withoutNull } from '../../types/schemas'
+import { withoutNull } from '../../types/combined'
+import { schemasOf } from '../../types/schemas'
 import { classOf } from '../marks'
 import { isAlwaysChecked, type Part, partsOf } from './symfony-parts'
 

@@ -51,9 +51,10 @@ import {
   plain,
   string,
 } from '../../types/basics'
+import { orNull } from '../../types/combined'
 import { allWritten, askedIn, withSent } from '../../types/given'
 import { isEmpty } from '../../types/left-open'
-import { orNull, schemasOf } from '../../types/schemas'
+import { schemasOf } from '../../types/schemas'
 import { methodOf } from '../marks'
 import { addedWhileMade, asMade, chosenIn } from './django-chosen-fields'
 import { foreignBases, thingOf } from './django-classes'
