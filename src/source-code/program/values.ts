@@ -669,3 +669,12 @@ export const typedIn = ({ module, types }: Scope, type: Type): Typed => ({ type,
 
 export const isPartOfFramework = (value: Value | undefined) =>
   value?.is === 'outside' && value.data !== undefined
+
+/** One that a class of the program has made. */
+export const instanceOf = ({
+  code,
+  module,
+}: Pick<Located<'type'>, 'code' | 'module'>): Located<'instance'> => ({
+  is: 'instance',
+  typed: { type: { is: 'named', name: code.name, of: [] }, module },
+})
