@@ -666,3 +666,6 @@ export class Scope {
 
 /** A type as it is meant here, where names may stand for others. */
 export const typedIn = ({ module, types }: Scope, type: Type): Typed => ({ type, module, bound: types })
+
+export const isPartOfFramework = (value: Value | undefined) =>
+  value?.is === 'outside' && value.data !== undefined
