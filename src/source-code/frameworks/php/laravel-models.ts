@@ -196,7 +196,7 @@ export function keyOf(tracer: Tracing, model: Model, column?: string): JsonObjec
 }
 
 /** `getRouteKeyName()`: addresses may name a model by another column. */
-export function routeKeyOf(tracer: Tracing, model: Model): string | undefined {
+function routeKeyOf(tracer: Tracing, model: Model): string | undefined {
   const method = allMethods(tracer, model).find(({ code }) => code.name === 'getRouteKeyName')
   return method && plainTextOf(tracer.call(method, [], method.scope.module))
 }

@@ -7,7 +7,7 @@ import { type Outcome, outcomeOf } from './anonymous'
 import { ofVisitor } from './foreign-decorators'
 
 /** What code says beside itself. */
-export const wordsAside = /"""[\s\S]*?"""|'''[\s\S]*?'''|#.*$/gm
+const wordsAside = /"""[\s\S]*?"""|'''[\s\S]*?'''|#.*$/gm
 
 // Authentication classes run before permissions: if one refuses an anonymous request, permissions don't matter.
 
