@@ -48,3 +48,10 @@ export function isFetchedLater(field: Field): boolean {
   const fetch = JSON.stringify(namedArgument(relation.args, 'fetch') ?? '')
   return relation.name.endsWith('ToOne') ? fetch.includes('"LAZY"') : !fetch.includes('"EAGER"')
 }
+
+/** `@NotNull Integer rows = 10`: a request that leaves it out fulfils that. */
+export function isFulfilledWithout({ value }: Field, constraint: Mark): boolean {
+  if (!value || (value.is === 'constant' && value.value === null)) return false
+  const text = plain(value)
+  return constraint.name === 'NotNull' || (typeof text === 'string' && text.trim() !== '')
+}

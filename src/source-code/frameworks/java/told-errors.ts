@@ -18,7 +18,7 @@ import {
 } from '../../sign-in/anonymous/things'
 import type { Way } from '../../sign-in/anonymous/way'
 import { callsIn, markOf, namedArgument, plain as said } from '../../types/basics'
-import { isPrimitive } from '../../types/java-inclusion'
+import { isFulfilledWithout, isPrimitive } from '../../types/java-inclusion'
 import { methodOf } from '../marks'
 
 // What is wrong with a parameter: constraints of its type say that, and validators of the program. Spring refuses such a
@@ -79,7 +79,9 @@ const refusesNull = ({ name, args }: Mark): boolean =>
 function errorsOf(way: Way, about: Thing, parameter: Parameter, module: Module): Of<'object'> {
   const { type } = parameter
   const needed = (type && fieldsIn(way.tracer.meanings.of({ type, module })))?.filter(
-    ({ marks, type }) => marks.some(refusesNull) && !isPrimitive(type),
+    (field) =>
+      field.marks.some((mark) => refusesNull(mark) && !isFulfilledWithout(field, mark)) &&
+      !isPrimitive(field.type),
   )
   const valueAt = (name: string) => way.member(about, name)
   let rejected: Thing | undefined
