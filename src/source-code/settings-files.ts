@@ -5,8 +5,7 @@ const settings =
 const ofServer = /^[\w-]+\.xml$/
 
 /** Example settings, such as `.env.example`, which installations copy. */
-export const isExampleOfSettings = (path: string): boolean =>
-  /(?:^|\/)(?:\.?env[.-]\w+|\.?\w+\.env)$/.test(path)
+const isExampleOfSettings = (path: string): boolean => /(?:^|\/)(?:\.?env[.-]\w+|\.?\w+\.env)$/.test(path)
 
 /** Files that tools read, and that say what names in the code mean. */
 export const isSettingsFile = (path: string): boolean => settings.test(path) || ofServer.test(path)

@@ -76,42 +76,49 @@ test('a review that was opened from a mark is there again after the application 
   expect(run()).toBeUndefined()
 })
 
-test('an operation that answers elsewhere goes there, and its code is found all the same', async () => {
-  const value = JSON.stringify({ paths: { '/pets/{name}': { get: {} } }, 'x-korrindal-scan': { root: '.' } })
-  const shop = {
-    id: 'moved',
-    name: 'Shop',
-    value,
-    path: '/shop/api.json',
-    hash: null,
-    dirty: false,
-    closed: false,
-  }
-  useDocumentStore.setState({ documents: [shop], activeId: 'moved' })
-  const address = '/api/pets/{name}'
-  Object.assign(window.codeScanApi!, {
-    applyGap: async ([known]: ScanOperation[]) => ({
-      success: true,
-      applied: true,
-      operation: { ...known, address },
-    }),
-    finalizeReview: async (project: ScanProject) => ({
-      success: true,
-      document: buildDocument(project),
-      documentValid: true,
-    }),
-  })
-  const issue = openIssue({ documentId: 'moved', path: '/pets/{name}', method: 'get' })!
-  await reviewIssue(issue)
-  const run = useLiveIssues.getState()[issueKey(issue)]!.run!
-  const route = () => routeOf(run.store.getState(), review)
-  await vi.waitFor(() => expect(route().status).toBe('proposed'))
-  run.accept(run.reviews[0]!)
-  expect(await run.finalize(), run.store.getState().error).toBe(true)
+test.each([
+  ['/api/pets/{name}', 1],
+  ['/pets', 0],
+])(
+  'an operation that answers at %s goes there, and its code is found all the same',
+  async (address, left) => {
+    const get = { parameters: [{ name: 'name', in: 'path', required: true, schema: { type: 'string' } }] }
+    const value = JSON.stringify({ paths: { '/pets/{name}': { get } }, 'x-korrindal-scan': { root: '.' } })
+    const shop = {
+      id: 'moved',
+      name: 'Shop',
+      value,
+      path: '/shop/api.json',
+      hash: null,
+      dirty: false,
+      closed: false,
+    }
+    useDocumentStore.setState({ documents: [shop], activeId: 'moved' })
+    Object.assign(window.codeScanApi!, {
+      applyGap: async ([known]: ScanOperation[]) => ({
+        success: true,
+        applied: true,
+        operation: { ...known, address },
+      }),
+      finalizeReview: async (project: ScanProject) => ({
+        success: true,
+        document: buildDocument(project),
+        documentValid: true,
+      }),
+    })
+    const issue = openIssue({ documentId: 'moved', path: '/pets/{name}', method: 'get' })!
+    await reviewIssue(issue)
+    const run = useLiveIssues.getState()[issueKey(issue)]!.run!
+    const route = () => routeOf(run.store.getState(), review)
+    await vi.waitFor(() => expect(route().status).toBe('proposed'))
+    run.accept(run.reviews[0]!)
+    expect(await run.finalize(), run.store.getState().error).toBe(true)
 
-  const { paths } = JSON.parse(useDocumentStore.getState().documents[0]!.value)
-  expect(Object.keys(paths)).toEqual([address])
-  expect(markOf(paths[address].get)).toMatchObject({ foundAt: '/pets/{name}' })
-  await reviewIssue(openIssue({ documentId: 'moved', path: address, method: 'get' })!)
-  expect(runReview).toHaveBeenLastCalledWith('/shop', undefined, undefined, ['GET /pets/{name}'])
-})
+    const { paths } = JSON.parse(useDocumentStore.getState().documents[0]!.value)
+    expect(Object.keys(paths)).toEqual([address])
+    expect(markOf(paths[address].get)).toMatchObject({ foundAt: '/pets/{name}', status: 'no-gaps' })
+    expect(paths[address].get.parameters ?? []).toHaveLength(left)
+    await reviewIssue(openIssue({ documentId: 'moved', path: address, method: 'get' })!)
+    expect(runReview).toHaveBeenLastCalledWith('/shop', undefined, undefined, ['GET /pets/{name}'])
+  },
+)

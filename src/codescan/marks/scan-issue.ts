@@ -12,13 +12,14 @@ import { i18n } from '../../locales/i18n'
 import type { OpenApiDocument, Operation } from '../../openapi/document'
 import { type EndpointLocation, moveOperation } from '../../openapi/move-operation'
 import { formatOperationRef, isSameOperation } from '../../openapi/operation-ref'
+import { templateNames } from '../../openapi/path-template'
 import { findOperation } from '../../openapi/reading/operations'
 import { replaceOperation } from '../../openapi/replace-operation'
 import { codeScan } from '../code-scan-service'
 import { type BegunReview, begunReview, createGapReview, type GapReviewRun } from '../gaps/gap-review'
 import { definedIn } from '../model/in-document'
 import { mergeReviewedOperations } from '../model/merge-reviewed-operations'
-import { isReferredTo } from '../model/moved-routes'
+import { isReferredTo, withMoved } from '../model/moved-routes'
 import type { GapReview, ScanOperation, ScanProject } from '../model/records'
 import { referenceOf } from '../model/routes'
 import { markOf, reviewMark, type ScanReviewMark, scanMark, statusFor } from '../model/scan-marks'
@@ -172,24 +173,31 @@ function takeOver(
 ): Promise<void> {
   const { address = issue.path, gaps: open = [], served } = operations[0] ?? {}
   const { method } = issue
-  if (served === false && !isReferredTo(documentAt(issue) ?? {}))
+  const isReferred = () => isReferredTo(documentAt(issue) ?? {})
+  if (served === false && !isReferred())
     return writeValidOperation(issue, issue.operation, (document) => withoutOperationAt(document, issue))
   const left = served === false ? ['path-dynamic'] : open
+  const hasLess = templateNames(address).length < templateNames(issue.path).length
   // Where another one stands, there is no place for it.
-  const isFree = address === issue.path || !findOperation(documentAt(issue), { method, path: address })
+  const isFree =
+    address === issue.path ||
+    (!findOperation(documentAt(issue), { method, path: address }) && !(hasLess && isReferred()))
   const to = { method, path: isFree ? address : issue.path }
   const gaps = isFree ? left : [...new Set([...left, 'path-dynamic'])]
+  const moved = (document: OpenApiDocument): OpenApiDocument =>
+    hasLess
+      ? { ...document, paths: withMoved(document.paths ?? {}, [{ method, from: issue.path, to: to.path }]) }
+      : moveOperation(document, issue, to, findOperation(document, issue)!.operation)
   const write = (document: OpenApiDocument) => {
     const merged = mergeReviewedOperations(document, reviewed, project.operations, operations)
-    const { operation } = findOperation(merged, issue)!
-    const known = marked(merged, issue, operation, {
+    const there = to.path === issue.path ? merged : moved(merged)
+    const { operation } = findOperation(there, to)!
+    return marked(there, { ...issue, ...to }, operation, {
       gaps,
       status: statusFor(gaps),
       aiReviewedAt: new Date().toISOString(),
       ...(to.path !== issue.path && { foundAt: markOf(operation)?.foundAt ?? issue.path }),
     })
-    if (to.path === issue.path) return known
-    return moveOperation(known, issue, to, findOperation(known, issue)!.operation)
   }
   return writeValidOperation(issue, issue.operation, write, to.path)
 }

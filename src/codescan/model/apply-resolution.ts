@@ -2,12 +2,13 @@ import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
 import type { Parameter } from '../../openapi/document'
 import { groupBy } from '../../openapi/import/group-by'
 import { isReference } from '../../openapi/references/resolve-reference'
+import { withHeaders } from './answered-headers'
 import { incompleteMark } from './complete-schema'
 import { untoldResponse, withOpen } from './gaps'
 import { isSame } from './merge-values'
 import { isNothing, ProposedSchemas } from './proposed-schema'
 import type { GapResolution, ScanMedia, ScanOperation, ScanResponse } from './records'
-import { fittingAddress } from './right-addresses'
+import { atAddress, fittingAddress } from './right-addresses'
 import { signedInBy, withoutCredentials } from './signed-in-by'
 
 /**
@@ -29,6 +30,8 @@ export function applyResolution(
   if (resolution.served === false && !unproven.includes('path'))
     return { ...operation, served: false, gaps: [] }
   const schemas = new ProposedSchemas(components)
+  const isTyped = (one: ScanOperation) =>
+    atAddress(one).parameters.every(({ in: place, schema }) => place !== 'path' || schemas.saysAll(schema))
   const changed = { ...operation }
   const closed = new Set<string>()
   const address = fittingAddress(operation.path, resolution.address)
@@ -38,9 +41,12 @@ export function applyResolution(
     delete changed.servers
     delete changed.address
     if (address !== operation.path) changed.address = address
+    if (atAddress(changed).parameters.length < operation.parameters.length && isTyped(changed))
+      closed.add('path-param-untyped')
   }
   const { server } = resolution
-  if (server !== undefined && /^\/[^{}?#\s]*$/.test(server) && !unproven.includes('path')) {
+  const isServer = server !== undefined && /^\/[^{}?#\s]*$/.test(server)
+  if (isServer && !unproven.includes('path')) {
     closed.add('path-dynamic')
     changed.servers = [{ url: server }]
   }
@@ -70,8 +76,7 @@ export function applyResolution(
     if (!isRecord(schema) || !(schema.properties ?? schema.type) || schema.additionalProperties) continue
     changed.parameters = withParameters(changed.parameters, place, schema, schemas)
     closed.add(`${place}-unknown`)
-    if (changed.parameters.every((one) => one.in !== 'path' || schemas.saysAll(one.schema)))
-      closed.add('path-param-untyped')
+    if (isTyped(changed)) closed.add('path-param-untyped')
   }
   const replies = Object.entries(recordOf(responseSchemas)).filter(
     ([status, schema]) => isStatus(status) && (schema === null || isSaid(schema)),
@@ -88,6 +93,8 @@ export function applyResolution(
     if (isTold && content.every(({ schema, itemSchema }) => schemas.saysAll(schema ?? itemSchema)))
       closed.add('response-schema-unknown')
   }
+  if (isSchema(resolution.responseHeaders))
+    changed.responses = withHeaders(changed.responses, resolution.responseHeaders, schemas)
   if (isSchema(sseEvents)) {
     changed.responses = withEvents(changed.responses, sseEvents, schemas)
     closed.add('sse-events-unknown')
@@ -109,9 +116,13 @@ export function applyResolution(
     ['sse-events-unknown', sseEvents],
   ] as const)
     if (isPartial(said)) closed.delete(gap)
+  // It answers elsewhere, and can't be brought there.
+  const isAdrift =
+    (resolution.address !== undefined && address === undefined) || (server !== undefined && !isServer)
+  const open = isAdrift ? [...unproven, 'path' as const] : unproven
   const left = [...gaps].filter((gap) => !closed.has(gap))
-  const whole = { ...changed, gaps: withOpen(left, unproven) }
-  if (unproven.length > 0 && whole.confidence === 'high') whole.confidence = 'medium'
+  const whole = { ...changed, gaps: withOpen(left, open) }
+  if (open.length > 0 && whole.confidence === 'high') whole.confidence = 'medium'
   // What following the code left in doubt, somebody has read now.
   if (whole.gaps.length === 0 && resolution.confidence === 'high') whole.confidence = 'high'
   if (!signIn) return whole

@@ -35,7 +35,9 @@ export const contractParts = Object.keys(gapsOf) as ContractPart[]
 /** The gaps with one for each of these parts. */
 export const withOpen = (gaps: readonly string[], parts: readonly ContractPart[]): string[] => [
   ...gaps,
-  ...parts.flatMap((part) => (gapsOf[part].some((gap) => gaps.includes(gap)) ? [] : gapsOf[part][0])),
+  ...[...new Set(parts)].flatMap((part) =>
+    gapsOf[part].some((gap) => gaps.includes(gap)) ? [] : gapsOf[part][0],
+  ),
 ]
 
 /** The text that names a gap; undefined for a code that no text names. */

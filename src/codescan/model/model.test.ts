@@ -817,6 +817,39 @@ test.each<[string, Partial<ScanOperation>, Partial<GapResolution>, object]>([
     { gaps: [], responses: [{ content: [{ schema: { anyOf: [{ items: text }, { type: 'array' }] } }] }] },
   ],
   [
+    'headers of answers, also of one that was not known',
+    {
+      responses: [
+        {
+          statusCode: '200',
+          description: 'OK',
+          headers: { location: { description: 'Here', schema: {} }, Old: {} },
+        },
+      ],
+    },
+    {
+      responseHeaders: {
+        200: { properties: { Location: text, Old: { not: {} } }, required: ['Location'] },
+        206: { properties: { 'X-Pages': { ...text, description: 'How many' } } },
+      },
+    },
+    {
+      responses: [
+        {
+          statusCode: '200',
+          description: 'OK',
+          headers: {
+            Location: { description: 'Here', required: true, schema: { ...text, 'x-ai-inferred': true } },
+          },
+        },
+        {
+          statusCode: '206',
+          headers: { 'X-Pages': { description: 'How many', schema: { ...text, 'x-ai-inferred': true } } },
+        },
+      ],
+    },
+  ],
+  [
     'that callers are asked for what it says',
     { gaps: ['auth-unknown'], security: [{ key: [] }] },
     { signIn: 'right' },

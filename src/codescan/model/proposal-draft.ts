@@ -15,6 +15,7 @@ export const schemaNames = [
   'headerSchema',
   'cookieSchema',
   'responseSchemas',
+  'responseHeaders',
   'sseEvents',
 ] as const
 

@@ -48,3 +48,20 @@ test('who repeats a schema, or one of its fields, changes nothing', () => {
     }
   }
 })
+
+test('who names only the kind of a list or an object says that it is never null', () => {
+  const list = { type: 'array', items: { type: 'string' } }
+  const pet = { $ref: '#/components/schemas/Pet' }
+  for (const [schema, whole] of [
+    [{ ...list, type: ['array', 'null'] }, list],
+    [
+      { anyOf: [list, { type: 'null' }], description: 'Names' },
+      { ...list, description: 'Names' },
+    ],
+    [{ oneOf: [pet, { type: 'null' }] }, pet],
+    [pet, pet],
+  ] as [JsonObject, JsonObject][]) {
+    const said = { type: 'items' in whole ? 'array' : 'object' }
+    expect(withoutMark(known.inferred(schema, said))).toEqual(whole)
+  }
+})

@@ -92,7 +92,7 @@ export class ProposedSchemas {
     // `{ $ref: '…/Pet', properties: { name: … } }`
     if ($ref !== undefined && Object.keys(beside).length > Object.keys(wordsOf(beside)).length)
       return this.#merged({ $ref }, beside)
-    if (this.#confirms(wanted, known)) return recordOf(known)
+    if (this.#confirms(wanted, known)) return this.#neverNull(known)
     if (saysWhatIsNeeded(wanted)) {
       const { anyOf, oneOf, ...rest } = wanted
       return { ...(anyOf ? { anyOf } : { oneOf }), ...this.#merged(known, rest) }
@@ -164,6 +164,18 @@ export class ProposedSchemas {
     return all.length > 0
       ? all.every((one) => recordOf(one).type === 'null' || this.#confirms({ type }, one))
       : isRecord(type === 'array' ? own.items : (own.properties ?? own.additionalProperties))
+  }
+
+  /** What is known, without its null. */
+  #neverNull(known: unknown): JsonObject {
+    const whole = recordOf(this.#resolved(known))
+    if (listOf(whole.type).includes('null')) return withoutNull(whole)
+    const word = whole.anyOf ? 'anyOf' : 'oneOf'
+    const all = alternativesOf(whole)
+    const others = all.filter(({ type }) => type !== 'null')
+    if (others.length === all.length) return recordOf(known)
+    const { [word]: _, ...rest } = whole
+    return others.length === 1 ? { ...others[0], ...rest } : { ...whole, [word]: others }
   }
 
   /** The schema itself; for one that is put together of others, that of all their fields. */

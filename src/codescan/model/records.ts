@@ -137,7 +137,7 @@ export interface GapReview extends JsonObject {
 
 /** How callers sign in; an empty one stands for those who don't. */
 export interface SecurityScheme extends JsonObject {
-  type?: 'http' | 'apiKey'
+  type?: 'http' | 'apiKey' | 'mutualTLS'
 }
 
 /** Several schemes in a list are needed together. */
@@ -160,6 +160,8 @@ export interface GapResolution extends JsonObject {
   headerSchema?: unknown
   cookieSchema?: unknown
   responseSchemas?: unknown
+  /** By their status, like `headerSchema`. */
+  responseHeaders?: unknown
   sseEvents?: unknown
   /** Whether the contract says who may call as the code does, or else the schemes of which a call needs one. */
   signIn?: 'right' | SecurityNeed[]

@@ -70,6 +70,26 @@ test('an operation goes to the address that a review has found, and a later scan
   }
 })
 
+test('a variable that is a setting goes with the address that had it', () => {
+  const variable = (name: string) => ({ name, in: 'path', required: true, schema: { type: 'string' } })
+  const scan = () =>
+    resultOf([operation('/{prefix}/pets/{id}', { parameters: ['prefix', 'id'].map(variable) })])
+  const found = scan()
+  const resolution = { confidence: 'high', address: '/pets/{id}' } as const
+  const operations = found.project.operations.map((one) => applyResolution(one, resolution)!)
+  const { document, project, sidecar } = atRightAddresses({
+    ...found,
+    project: { ...found.project, operations },
+  })
+  expect(document.paths!['/pets/{id}']!.get).toMatchObject({ parameters: [variable('id')] })
+  expect(project.operations).toMatchObject([{ path: '/pets/{id}', parameters: [variable('id')], gaps: [] }])
+
+  const reviewed = mergeScanReview(document, project.operations)
+  const later = asCorrectedIn(reviewed, scan())
+  const before = withCorrected(reviewed, sidecar.document as OpenApiDocument)
+  expect(mergeScan(reviewed, later.document, before).document).toEqual(reviewed)
+})
+
 test('what nobody can call is taken out, and stays out', () => {
   const scan = () =>
     resultOf([operation('/pets'), { ...operation('/pets'), method: 'POST' }, operation('/topic')])
@@ -104,5 +124,12 @@ test('an address is confirmed as it stands, and none that can not be one is take
   expect(said('/home')).toEqual({ ...operation('/home'), gaps: [], confidence: 'high' })
   for (const odd of ['home', 'https://a.test/home', '/home/{id}', '/a b'])
     expect(said(odd), odd).toBeUndefined()
+  const elsewhere = { address: '/home/{id}', signIn: 'right' } as const
+  expect(
+    applyResolution(operation('/home', { gaps: [] }), { confidence: 'high', ...elsewhere }),
+  ).toMatchObject({
+    path: '/home',
+    gaps: ['path-dynamic'],
+  })
   expect(said('/api/home', ['path'])).toMatchObject({ gaps: ['path-dynamic'], path: '/home' })
 })

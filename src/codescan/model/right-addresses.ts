@@ -1,4 +1,4 @@
-import type { OpenApiDocument } from '../../openapi/document'
+import type { OpenApiDocument, Parameter } from '../../openapi/document'
 import { listOperations } from '../../openapi/path-item'
 import { templateNames } from '../../openapi/path-template'
 import { findOperation } from '../../openapi/reading/operations'
@@ -6,16 +6,31 @@ import { isReferredTo, type MovedRoute, withMoved } from './moved-routes'
 import type { ScanOperation, ScanResult } from './records'
 import { referenceOf } from './routes'
 import { markOf } from './scan-marks'
-import { spelledAs } from './spelled-paths'
+import { spelledAs, variablesIn } from './spelled-paths'
 
 /** Where an operation answers: following the code may have led to another address. */
 export const addressOf = ({ address, path }: ScanOperation): string => address ?? path
 
-/** The address with the variables that the operation has; undefined where it can't be its address. */
+/** The operation at its address: a variable that this doesn't have is no parameter there. */
+export function atAddress(operation: ScanOperation): ScanOperation {
+  const path = addressOf(operation)
+  if (path === operation.path) return operation
+  const names = variablesIn(operation.path, path)
+  const isGone = ({ in: place, name = '' }: Parameter) =>
+    place === 'path' && names.has(name) && names.get(name) === undefined
+  return { ...operation, path, parameters: operation.parameters.filter((one) => !isGone(one)) }
+}
+
+/**
+ * The address with the variables that the operation has; undefined where it can't be its address. Some of them may be
+ * settings, which nobody sends.
+ */
 export function fittingAddress(path: string, address: unknown): string | undefined {
   if (typeof address !== 'string' || !/^\/[^?#\s]*$/.test(address)) return undefined
   const names = templateNames(path)
-  if (templateNames(address).length !== names.length) return undefined
+  const others = templateNames(address)
+  if (others.length < names.length && others.every((name) => names.includes(name))) return address
+  if (others.length !== names.length) return undefined
   let at = 0
   return address.replace(/\{[^{}]*\}/g, () => `{${names[at++]}}`)
 }
@@ -86,8 +101,10 @@ function withRoutesAt(moved: readonly MovedRoute[], result: ScanResult): ScanRes
     project: {
       ...project,
       operations: project.operations.map((operation) => {
-        const there = moving(operation)
-        return there === operation ? operation : { ...there, foundAt: operation.foundAt ?? operation.path }
+        const { path: address } = moving(operation)
+        if (address === operation.path) return operation
+        const { address: _, ...there } = atAddress({ ...operation, address })
+        return { ...there, foundAt: operation.foundAt ?? operation.path }
       }),
     },
     document: { ...document, paths: pathsOf(document) },

@@ -4,8 +4,11 @@ import { ownMember } from '../../openapi/document'
 import type { ScanOperation, SecurityNeed, SecurityScheme } from './records'
 
 /** What each kind is called in most documents. */
-const nameOf = ({ type, scheme, in: place }: SecurityScheme): string =>
-  type === 'http' ? `${String(scheme).toLowerCase()}Auth` : place === 'cookie' ? 'cookieAuth' : 'apiKey'
+function nameOf({ type, scheme, in: place }: SecurityScheme): string {
+  if (type === 'http') return `${String(scheme).toLowerCase()}Auth`
+  if (type === 'mutualTLS') return type
+  return place === 'cookie' ? 'cookieAuth' : 'apiKey'
+}
 
 /** How callers send it; what else a scheme says is for people. */
 const sentAs = (scheme: unknown): string => {

@@ -75,28 +75,37 @@ function changeParameters(paths: Paths = {}, change: Change): Paths {
   return changed
 }
 
-/** A path with each parameter changed, its operations' included. */
+/** A path with each parameter changed, its operations' included; one that becomes undefined goes. */
 function withParameters(item: PathItem, change: (parameter: unknown) => unknown): PathItem {
-  const changed = <Part extends JsonObject>(part: Part): Part =>
-    Array.isArray(part.parameters) ? { ...part, parameters: part.parameters.map(change) } : part
+  const changed = <Part extends JsonObject>(part: Part): Part => {
+    const { parameters, ...rest } = part
+    if (!Array.isArray(parameters) || parameters.length === 0) return part
+    const left = parameters.map(change).filter((one) => one !== undefined)
+    return left.length > 0 ? { ...part, parameters: left } : (rest as Part)
+  }
   return listOperations(item).reduce(
     (copy, [method, operation]) => withOperation(copy, method, changed(operation)),
     changed(item),
   )
 }
 
-/** What a path says, with the variables of another spelling of it. One that has moved may have more of them before. */
+/** What a path says, with the variables of another spelling of it, or of where it has moved. */
 export function withVariables(item: PathItem, path: string, wanted: string): PathItem {
   if (path === wanted || !isRecord(item)) return item
-  const others = templateNames(wanted).reverse()
-  const names = new Map(
-    templateNames(path)
-      .reverse()
-      .map((name, place) => [name, others[place]]),
-  )
-  return withParameters(item, (parameter) =>
-    isRecord(parameter) && parameter.in === 'path' && names.get(String(parameter.name))
-      ? { ...parameter, name: names.get(String(parameter.name)) }
-      : parameter,
-  )
+  const names = variablesIn(path, wanted)
+  return withParameters(item, (parameter) => {
+    if (!isRecord(parameter) || parameter.in !== 'path' || !names.has(String(parameter.name)))
+      return parameter
+    const name = names.get(String(parameter.name))
+    return name === undefined ? undefined : { ...parameter, name }
+  })
+}
+
+/** What the variables of a path are called in another one; undefined for those that this doesn't have. */
+export function variablesIn(path: string, wanted: string): Map<string, string | undefined> {
+  const [own, others] = [templateNames(path), templateNames(wanted)]
+  if (others.length < own.length && others.every((name) => own.includes(name)))
+    return new Map(own.map((name) => [name, others.includes(name) ? name : undefined]))
+  // One that has moved may have more of them before.
+  return new Map(own.map((name, place) => [name, others[others.length - own.length + place]]))
 }

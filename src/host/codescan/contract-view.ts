@@ -1,4 +1,4 @@
-import type { JsonObject } from '../../base/record'
+import { type JsonObject, listOf } from '../../base/record'
 import { toOperation } from '../../codescan/model/build-document'
 import { namedSchemas } from '../../codescan/model/named-schemas'
 import { inferredMark, ProposedSchemas } from '../../codescan/model/proposed-schema'
@@ -90,12 +90,16 @@ export class ContractView {
 
 /** What following the code has not found, though most have it: it may have lost the way. */
 function unusualIn(
-  { method, requestBody, responses = [] }: ScanOperation,
+  { method, security, requestBody, responses = [] }: ScanOperation,
   gaps: readonly string[],
 ): string[] {
+  const isForAll = !listOf(security).length && /^(?:post|put|patch|delete)$/i.test(method)
   const isGiven = !requestBody && /^(?:post|put|patch)$/i.test(method) && !gaps.includes('body-unknown')
   const isAnswered = responses.some(({ statusCode }) => /^(?:2|default$)/.test(statusCode))
   return [
+    ...(isForAll && !gaps.includes('auth-unknown')
+      ? ['security: nothing was found that callers need; whether anybody may do this']
+      : []),
     ...(isGiven ? ['requestBody: none was found; whether there is one'] : []),
     ...(isAnswered || gaps.includes('response-unknown')
       ? []

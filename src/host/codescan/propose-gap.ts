@@ -4,6 +4,7 @@ import { isRecord, isText, type JsonObject, listOf, recordOf } from '../../base/
 import { applyResolution } from '../../codescan/model/apply-resolution'
 import { withOpen } from '../../codescan/model/gaps'
 import type { GapResolution, GapReview, ScanOperation } from '../../codescan/model/records'
+import { atAddress } from '../../codescan/model/right-addresses'
 import { formatOperationRef } from '../../openapi/operation-ref'
 import { publicPart } from '../../openapi/secrets/document'
 import { publicSource } from '../../openapi/secrets/public-source'
@@ -58,7 +59,7 @@ export async function proposeGap(
       const isUnread = outcome === 'no-change' && view.hasMore(applied)
       if (said.served === false || (!changes(proposal.resolution) && !isUnread)) break
       asking.onStep?.('check')
-      const { asked: _, ...now } = view.of(applied, applied.gaps ?? [])
+      const { asked: _, ...now } = view.of(atAddress(applied), applied.gaps ?? [])
       const next = await ask({
         operation: formatOperationRef(method, applied.address ?? path),
         ...now,
@@ -72,7 +73,11 @@ export async function proposeGap(
         break
       }
       if (!changes(next.resolution)) {
-        proposal = { success: true, resolution: { ...said, unproven: next.resolution.unproven } }
+        const { unproven = [] } = next.resolution
+        // That nobody has to sign in isn't settled by silence.
+        const isUntold = !applied.security && !said.signIn && said.unproven?.includes('signIn')
+        const left = isUntold ? [...unproven, 'signIn' as const] : unproven
+        proposal = { success: true, resolution: { ...said, unproven: left } }
         break
       }
       proposal = next

@@ -55,8 +55,14 @@ test.each<[string, object, object]>([
     },
   ],
   [
-    'a way to sign in that no document can hold',
+    'a way to sign in that no document can hold, which leaves it open who may call',
     { bodySchema: text, signIn: [{ type: 'http', scheme: 'basic' }, 'a letter'] },
+    { bodySchema: text, unproven: ['signIn'] },
+  ],
+  ['a single way to sign in', { signIn: { type: 'mutualTLS' } }, { signIn: [{ type: 'mutualTLS' }] }],
+  [
+    'who may call as it fills in all members',
+    { bodySchema: text, signIn: {}, address: '', server: null },
     { bodySchema: text },
   ],
 ])('a model may write %s', (_, answer, resolution) => {

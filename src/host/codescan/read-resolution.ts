@@ -1,5 +1,5 @@
 import { findModelJson } from '../../ai/model/model-json'
-import { isRecord, type JsonObject, recordOf } from '../../base/record'
+import { isFilled, isRecord, type JsonObject, recordOf } from '../../base/record'
 import { tryJson } from '../../base/try-json'
 import { type ContractPart, contractParts } from '../../codescan/model/gaps'
 import { schemaNames } from '../../codescan/model/proposal-draft'
@@ -49,11 +49,10 @@ function resolutionIn(answer: JsonObject): Proposal {
   const signIn = signInOf(answer.signIn)
   const unproven = unprovenIn(answer)
   const { address, server, bodyRequired } = answer
-  const isPath = (one: unknown): one is string => typeof one === 'string' && one.startsWith('/')
   const said = {
     ...(answer.served === false && { served: false as const }),
-    ...(isPath(address) && { address }),
-    ...(isPath(server) && { server }),
+    ...(isFilled(address) && { address }),
+    ...(isFilled(server) && { server }),
     ...(signIn && { signIn }),
     ...(typeof bodyRequired === 'boolean' && { bodyRequired }),
     ...(unproven.length > 0 && { unproven }),
@@ -69,6 +68,11 @@ function resolutionIn(answer: JsonObject): Proposal {
     querySchema: parametersIn(answer.querySchema),
     headerSchema: parametersIn(answer.headerSchema),
     cookieSchema: parametersIn(answer.cookieSchema),
+    responseHeaders: isRecord(answer.responseHeaders)
+      ? Object.fromEntries(
+          Object.entries(answer.responseHeaders).map(([status, one]) => [status, parametersIn(one)]),
+        )
+      : answer.responseHeaders,
     responseSchemas: isRecord(answer.responseSchemas)
       ? Object.fromEntries(
           Object.entries(answer.responseSchemas).map(([status, one]) => [status, schemaIn(one)]),
@@ -101,11 +105,12 @@ const isAnswer = (value: unknown) =>
 const isList = (value: unknown): value is JsonObject[] =>
   Array.isArray(value) && value.length > 0 && value.every(isRecord)
 
-/** Parts that a model can't prove, which it says by having no place for them. */
+/** Parts that a model can't prove, which it says by having no place for them, or has said in a way that can't be read. */
 function unprovenIn({ proof, signIn }: JsonObject): ContractPart[] {
   const places = recordOf(proof)
   const isMissing = (part: string) => part in places && !places[part]
-  return contractParts.filter((part) => isMissing(part) || (part === 'signIn' && signIn === 'unknown'))
+  const isUnread = !isLeftOut(signIn) && !signInOf(signIn)
+  return contractParts.filter((part) => isMissing(part) || (part === 'signIn' && isUnread))
 }
 
 /** Some fill in all members that they may have. */
@@ -138,8 +143,8 @@ function parametersIn(value: unknown): unknown {
 /** Ways to sign in, if each can be written into a document; half of them would be wrong. */
 function signInOf(said: unknown): GapResolution['signIn'] {
   if (said === 'right') return said
-  if (!Array.isArray(said)) return undefined
-  const needs = said.map((one) => (Array.isArray(one) ? whole(one.map(schemeOf)) : schemeOf(one)))
+  if (isLeftOut(said)) return undefined
+  const needs = [said].flat().map((one) => (Array.isArray(one) ? whole(one.map(schemeOf)) : schemeOf(one)))
   return whole(needs)
 }
 
@@ -157,5 +162,6 @@ function schemeOf(said: unknown): SecurityScheme | undefined {
     name
   )
     return { type, in: place, name, ...(typeof description === 'string' && { description }) }
+  if (type === 'mutualTLS') return { type }
   return isRecord(said) && Object.keys(said).length === 0 ? {} : undefined
 }

@@ -251,7 +251,11 @@ test('what a model proposes closes gaps, and is marked as its work', async () =>
     operation: 'POST /pets',
     program: { paths: 'None (src/app.ts)' },
     asked: ['bodySchema', 'responseSchemas'],
-    open: ['requestBody (application/json).pet', 'responses.201 (application/json)'],
+    open: [
+      'requestBody (application/json).pet',
+      'responses.201 (application/json)',
+      'security: nothing was found that callers need; whether anybody may do this',
+    ],
     handlerSource: shown('[secret: 12 characters, given in the code]'),
   })
 

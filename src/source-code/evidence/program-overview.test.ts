@@ -18,3 +18,19 @@ test('whoever gets to know a program sees where its routers and middleware are p
   const { code } = await programOverview(root, ['orders/orders.go'])
   expect(code).toBe('--- main.go ---\n3: r.Use(signedIn)\n4: v1 := r.Group("/v1")')
 })
+
+test('of a long file that says who may call, whole lines are shown, and exceptions from its end', async () => {
+  const root = mkdtempSync(join(tmpdir(), 'overview-'))
+  const rules = Array.from({ length: 90 }, (_, at) => `    rules.add("/part/${at}/**", signedIn);`)
+  const text = [
+    'class Security {',
+    '  void rules(HttpSecurity http) {',
+    ...rules,
+    '    open("/health").permitAll();',
+  ]
+  writeFileSync(join(root, 'Security.java'), text.join('\n'))
+  const { code } = await programOverview(root, ['Security.java'])
+  const shown = code.split('\n').slice(1)
+  expect(shown.slice(-2)).toEqual(['…', text.at(-1)])
+  expect(shown.slice(0, -2)).toEqual(text.slice(1, shown.length - 1))
+})

@@ -9,6 +9,7 @@ import { isSettingsFile } from '../settings-files'
 import { isTestFile } from '../test-files'
 import { textOfFile } from '../text-of-file'
 import { ProgramRules } from './program-rules'
+import { firstLines } from './shown-lines'
 
 export interface ProgramOverview {
   /** Its folders, with the files in each, or how many there are. */
@@ -53,7 +54,7 @@ export async function programOverview(root: string, handlers: readonly string[])
     return language ? rules.near({ language, path }) : []
   })
   const code = [...new Set([...found, ...[...languages].flatMap((language) => rules.mounting(language))])]
-  return { files: inShort(paths, handlers), code: code.join('\n\n').slice(0, mostCode) }
+  return { files: inShort(paths, handlers), code: firstLines(code.join('\n\n'), mostCode) }
 }
 
 /** One of these words in its name, and a file may say what holds for all of a program. */

@@ -8,7 +8,7 @@ import type { Program } from '../program/program'
 import type { Module } from '../program/values'
 import { isTestFile } from '../test-files'
 import { statementLength } from './excerpts'
-import { isComment } from './shown-lines'
+import { firstLines, isComment } from './shown-lines'
 
 /**
  * What says how a program writes its answers: `property-naming-strategy: SNAKE_CASE`, `options.PropertyNamingPolicy = null`,
@@ -188,7 +188,7 @@ function guardsInTags({ path, text }: File): File[] {
   if (!isOfSecurity.test(text)) return []
   const tags = publicSource(text, path).replace(besideGuards, '').match(guardingTags) ?? []
   const told = tags.join('\n').replace(/\s*\n\s*/g, '\n')
-  return told ? [{ path, text: told.slice(0, longestFile * 2) }] : []
+  return told ? [{ path, text: firstLines(told, longestFile * 2) }] : []
 }
 
 function guardsIn({ path, text: all }: File): File[] {
@@ -199,16 +199,14 @@ function guardsIn({ path, text: all }: File): File[] {
   const told = lines.flatMap((line, at) =>
     settingsOfDjango.test(line) ? lines.slice(at, at + statementLength(lines.slice(at))) : [],
   )
-  if (told.length > 0) return [{ path, text: told.join('\n').slice(0, longestFile * 2) }]
+  if (told.length > 0) return [{ path, text: firstLines(told.join('\n'), longestFile * 2) }]
   const at = lines.findIndex((line) => guarding.test(line))
   if (at < 0) return []
   const whole = lines.slice(at).join('\n')
-  const cut = whole.slice(0, longestFile)
+  const cut = firstLines(whole, longestFile)
   // Exceptions often stand at the end.
-  const rest = whole
-    .slice(longestFile)
-    .split('\n')
-    .filter((line) => sparing.test(line))
+  const left = cut === whole ? [] : whole.split('\n').slice(cut.split('\n').length - 1)
+  const rest = left.filter((line) => sparing.test(line))
   return [{ path, text: [...constantsIn(cut, text), cut, ...rest.slice(0, mostSpared)].join('\n') }]
 }
 
@@ -222,7 +220,7 @@ function filtersIn({ path, text: all }: File): File[] {
   const above = all.slice(0, at).split('\n').length - 1
   const lines = publicSource(all, path).split('\n').slice(above)
   const text = lines.filter((line) => !saysNothing(line)).join('\n')
-  return [{ path, text: text.slice(0, longestFile) }]
+  return [{ path, text: firstLines(text, longestFile) }]
 }
 
 /** `requestMatchers(PERMITTED_PATHS).permitAll()` says nothing without them. */

@@ -40,6 +40,13 @@ export function withMarks(
   return text.join('\n')
 }
 
+/** As many whole lines as there is room for, and "…" for the others. */
+export function firstLines(text: string, room: number): string {
+  if (text.length <= room) return text
+  const end = text.lastIndexOf('\n', room)
+  return `${text.slice(0, end > 0 ? end : room)}\n…`
+}
+
 export const leftOut = (from: number, to: number): string => `… ${from}-${to}`
 
 /** The same text, in which every now and then a line has its number before it. */

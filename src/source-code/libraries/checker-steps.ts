@@ -193,10 +193,7 @@ export const demand: Native = (call) => {
 const isPart = /^(?:body|query|params|headers|cookies)$/
 
 /** `schema.parse(request)`: the schema says what each part of a request holds. */
-export function checkedParts(
-  { tracer, args: [request], module }: Call,
-  { schema }: Shape,
-): Value | undefined {
+function checkedParts({ tracer, args: [request], module }: Call, { schema }: Shape): Value | undefined {
   if (!request || oneOf(request).is !== 'outside') return undefined
   const said = Object.entries(recordOf(schema.properties)).filter(([name]) => isPart.test(name))
   const parts = said.map(([name, one]): [string, Value, JsonObject] => [
@@ -353,12 +350,6 @@ export const steps: Record<string, Native> = {
   ...each('validateSync validateAsync cast attempt decode', check),
   ...each('safeParse safeParseAsync validate', checkSafely),
 }
-
-/** Those that other libraries write around a schema: `Type.Omit(user, ['id'])`, `v.partial(user)`. */
-export const firstAsSelf =
-  (step: Native): Native =>
-  (call) =>
-    step({ ...call, self: call.args[0], args: call.args.slice(1) })
 
 export const checkerSteps: Record<string, Native> = {
   ...methodsOf(Object.values(kinds), { ...steps, '*': ({ self }) => self }),

@@ -20,8 +20,11 @@ import { prismaLibrary } from './prisma'
 import { pythonLibrary } from './python'
 import { pythonBodies } from './python-bodies'
 import { pythonEntryPoints } from './python-entry-points'
+import { pythonFields } from './python-fields'
 import { pythonFiles } from './python-files'
+import { pythonMarshmallow } from './python-marshmallow'
 import { pythonPydantic } from './python-pydantic'
+import { pythonQueries } from './python-queries'
 import { pythonRequests } from './python-requests'
 import { pythonSchemas } from './python-schemas'
 import { pythonSpectacular } from './python-spectacular'
@@ -70,6 +73,9 @@ const libraries: Record<LanguageId, readonly Knowledge[]> = {
   ],
   python: [
     pythonLibrary,
+    pythonFields,
+    pythonMarshmallow,
+    pythonQueries,
     pythonPydantic,
     pythonBodies,
     pythonRequests,

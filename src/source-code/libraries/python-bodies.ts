@@ -8,7 +8,7 @@ const bytes = 'python.bytes'
 const plain = 'application/octet-stream'
 
 /** The body as it came, which may be anything. */
-export const bytesOfBody = (): Value => outside(bytes, { data: true })
+const bytesOfBody = (): Value => outside(bytes, { data: true })
 
 /** The same for a body that is used as raw bytes. */
 export const plainBody = (_: Value, { contract }: { contract: Contract }): Value => {

@@ -1,77 +1,161 @@
 import { type JsonObject, listOf, recordOf } from '../../base/record'
-import type { TypeCode } from '../code'
-import { Contract } from '../program/contract'
-import type { Derived, Tracing } from '../program/natives'
-import { Input, type Located, type Module, object, oneOf, shaped, type Value } from '../program/values'
-import { withSent } from '../types/given'
-import { isEmpty } from '../types/left-open'
+import {
+  type Call,
+  type Derived,
+  type Knowledge,
+  methodsOf,
+  type Native,
+  type Tracing,
+} from '../program/natives'
+import { checked, Shape, shapeValue } from '../program/shape'
+import { isTrue, itemsOf, oneOf, outside, plainTextOf, shaped, unknown, type Value } from '../program/values'
+import { each, namedArgument, plain, string } from '../types/basics'
+import { allWritten, askedIn, sentFor, withoutSecrets, withSent } from '../types/given'
 import { schemasOf } from '../types/schemas'
+import { readAsJson } from './python-bodies'
+import { withHooks } from './python-marshmallow-hooks'
+import { modelSerializer } from './python-model-serializers'
 
-// `@post_dump def wrapped(self, data): return {'order': data}`: schemas may change data after they have written it, and
-// before they read it.
+/** What older versions wrap into `.data` and `.errors` */
+const dumped = 'marshmallow.dumped'
 
-/** The methods of a class, and of those above it, that stand below one of these decorators. */
-function hooksOf(
-  tracer: Tracing,
-  { code, module }: { code: TypeCode; module: Module },
-  mark: RegExp,
-  known = new Set<string>(),
-): Located<'function'>[] {
-  const own = code.methods.filter(({ name }) => !known.has(name))
-  for (const { name } of own) known.add(name)
-  const found = own
-    .filter(({ marks }) => marks.some(({ name }) => mark.test(name)))
-    .map((method): Located<'function'> => ({ is: 'function', code: method, scope: module.scope }))
-  const above = code.bases.flatMap((type) => {
-    const base = tracer.meanings.of({ type, module })
-    return base.is === 'defined' && base.code !== code ? hooksOf(tracer, base, mark, known) : []
-  })
-  return [...found, ...above]
+const problems: JsonObject = { type: 'object', additionalProperties: { type: 'array', items: string } }
+
+/** One that is made of a class: `UserSchema(many=True, only=['id', 'name'])` */
+const madeSchema = 'marshmallow.schema'
+
+const makeSchema: Native = (call) => outside(madeSchema, { data: call })
+
+/** `def __init__(self, view=None, **more): if view: more['only'] = views[view]`, where it was given something for that */
+function choosesFields({ self, args, named, tracer, module }: Call): boolean {
+  const maker = oneOf(tracer.member(self ?? unknown, '__init__', module))
+  if (maker.is !== 'function') return false
+  const own = maker.code.parameters.filter(({ rest }) => !rest)
+  const isGiven = args.length > 0 || own.some(({ name, value }) => named.has(name) || !value)
+  return isGiven || maker.code.body.some((one) => one.is === 'set' || one.is === 'let')
 }
 
-const open = { 'x-discovery-incomplete': ['type'] }
-/** It gets all of a list at once, too. */
-const ofMany = ({ code }: Located<'function'>) =>
-  /"pass_(?:many|collection)"/.test(JSON.stringify(code.marks))
-
-export const withHooks: Derived = (type, own, tracer) => {
-  const schemas = schemasOf(tracer)
-  const self: Value = {
-    is: 'instance',
-    typed: { type: { is: 'named', name: type.code.name, of: [] }, module: type.module },
+/** `only=['id', 'name']`, `exclude=['owner']`: these are names in the code. */
+export function partOf(
+  tracer: Tracing,
+  of: Value | undefined,
+  schema: JsonObject,
+  named: Call['named'],
+): JsonObject {
+  const type = oneOf(of)
+  const field = (name: string) =>
+    type.is === 'type' ? type.code.fields.find((one) => one.name === name) : undefined
+  const sentAs = (name: string) => {
+    const { value } = field(name) ?? {}
+    return plain(value?.is === 'call' ? namedArgument(value.args, 'data_key') : undefined) ?? name
   }
-  const follow = (hook: Located<'function'>, data: Value): Value => {
-    // What it looks at on the way is no part of the request that is being answered.
-    const { contract } = tracer
-    tracer.contract = Object.assign(new Contract(), { isAnswering: true })
-    const given = tracer.call({ ...hook, self }, [data], type.module)
-    tracer.contract = contract
-    return given
-  }
-  const [writing, reading] = [/(?:^|\.)post_dump$/, /(?:^|\.)pre_load$/].map((mark) =>
-    hooksOf(tracer, type, mark),
+  const [only, excluded] = ['only', 'exclude'].map((name) =>
+    itemsOf(named.get(name)).flatMap((item) => {
+      const said = plainTextOf(item)
+      return said === undefined ? [] : [`${sentAs(said)}`]
+    }),
   )
-  if (writing!.length + reading!.length === 0) return own
-  const written = () => {
-    if (writing!.some(ofMany)) return { ...own, ...open }
-    const shown = Object.entries(recordOf(own.properties)).filter(([, one]) => !recordOf(one).writeOnly)
-    const names = listOf(own.required)
-    const data: Value = {
-      ...object(shown.map(([name, one]) => [name, shaped(recordOf(one))])),
-      optional: new Set(shown.flatMap(([name]) => (names.includes(name) ? [] : [name]))),
-    }
-    const schema = schemas.ofValue(writing!.reduce<Value>((value, hook) => follow(hook, value), data))
-    return isEmpty(schema) || schema.type === 'null' ? { ...own, ...open } : schema
-  }
-  const taken = (): JsonObject => {
-    const body = new Input()
-    const data: Value = { is: 'input', input: body }
-    const last = oneOf(reading!.reduce<Value>((value, hook) => follow(hook, value), data))
-    if (last.is !== 'input') return { ...own, ...open }
-    if (last.input === body) return own
-    last.input.schema = own
-    last.input.isDeclared = true
-    return schemas.ofInput(body)
-  }
-  return withSent(writing!.length > 0 ? written() : own, reading!.length > 0 ? taken() : own)
+  if (only!.length + excluded!.length === 0) return schema
+  const isLeft = (name: unknown) =>
+    (only!.length === 0 || only!.includes(`${name}`)) && !excluded!.includes(`${name}`)
+  const cut = (whole: JsonObject): JsonObject => ({
+    ...whole,
+    properties: Object.fromEntries(
+      Object.entries(recordOf(whole.properties)).filter(([name]) => isLeft(name)),
+    ),
+    required: listOf(whole.required).filter(isLeft),
+  })
+  const whole = schemasOf(tracer).resolved(schema)
+  const taken = sentFor(whole)
+  return taken === whole ? cut(whole) : withSent(cut(whole), cut(taken))
+}
+
+/** What it checks, or writes, of one thing; undefined where the program changes that as it goes. */
+export function schemaOfMade(one: Value): JsonObject | undefined {
+  if (one.is !== 'outside' || one.path !== madeSchema) return undefined
+  const call = one.data as Call
+  const { self, named, tracer } = call
+  const schemas = schemasOf(tracer)
+  const part = partOf(tracer, self, schemas.ofValue(self), named)
+  const sent = isTrue(named.get('partial')) ? schemas.partial(part) : part
+  return choosesFields(call) ? { ...schemas.resolved(sent), 'x-discovery-incomplete': ['properties'] } : sent
+}
+
+/** `schema.load(request.json)` checks what comes, `schema.dump(user)` writes what goes. */
+const schemaFor = (call: Call): JsonObject => {
+  const self = oneOf(call.self)
+  const made = self.is === 'outside' && self.path === madeSchema ? (self.data as Call).named : undefined
+  const schema = schemaOfMade(self) ?? schemasOf(call.tracer).ofValue(self)
+  const isMany = isTrue(made?.get('many')) || isTrue(call.named.get('many'))
+  return isMany ? { type: 'array', items: schema } : schema
+}
+
+/** `filters.load(request.args)` tells each parameter by its name. */
+function loaded(call: Call): Value {
+  const sent = oneOf(call.args[0])
+  const schema = schemaFor(call)
+  if (sent.is !== 'input' || !sent.input.usual) return checked(sent, schema)
+  const schemas = schemasOf(call.tracer)
+  const whole = schemas.resolved(schema)
+  // A hook makes objects of `?kind=sms&kind=email`, as a query has none.
+  const plain = Object.entries(recordOf(whole.properties)).map(([name, one]): [string, JsonObject] => {
+    const { items, ...said } = recordOf(one)
+    const isOfObjects = Boolean(recordOf(schemas.resolved(recordOf(items))).properties)
+    return [name, isOfObjects ? { ...said, items: { type: 'string' } } : recordOf(one)]
+  })
+  return checked(sent, { ...whole, properties: Object.fromEntries(plain) })
+}
+
+/** Data that was sent has no more than that; things of the program have all fields. */
+function dumpedBy(call: Call): JsonObject {
+  const schema = schemaFor(call)
+  const whole = schemasOf(call.tracer).resolved(schema)
+  const asked = askedIn(whole)
+  return oneOf(call.args[0]).is === 'shaped' && asked.length < listOf(whole.required).length
+    ? { ...whole, required: asked }
+    : schema
+}
+
+const autoSchemas = ['marshmallow_sqlalchemy', 'flask_marshmallow.Marshmallow()'].flatMap((home) =>
+  ['SQLAlchemyAutoSchema', 'ModelSchema'].map((name) => `${home}.${name}`),
+)
+
+/** Schemas of Marshmallow check what comes, and write what goes. */
+export const pythonMarshmallow: Knowledge = {
+  derived: {
+    ...each(autoSchemas.join(' '), (type, own, tracer) =>
+      withHooks(type, allWritten(modelSerializer(type, own, tracer)), tracer),
+    ),
+    ...each('marshmallow.Schema flask_marshmallow.Marshmallow().Schema apiflask.Schema', ((
+      type,
+      own,
+      tracer,
+    ) => withHooks(type, withoutSecrets(allWritten(own)), tracer)) as Derived),
+  },
+  calls: {
+    ...methodsOf(['marshmallow.Schema', 'flask_marshmallow.Marshmallow().Schema', ...autoSchemas], {
+      new: makeSchema,
+    }),
+    ...methodsOf(
+      [madeSchema, 'marshmallow.Schema', 'flask_marshmallow.Marshmallow().Schema', ...autoSchemas],
+      {
+        load: loaded,
+        loads: (call) =>
+          loaded({ ...call, args: [readAsJson(call.args[0], call.tracer.contract) ?? unknown] }),
+        // What it returns are messages, by the names of fields.
+        validate: (call) => {
+          loaded(call)
+          return shaped({ type: 'object' })
+        },
+        dump: (call) => shapeValue(dumped, new Shape(dumpedBy(call))),
+        jsonify: (call) => shaped(schemaFor(call)),
+      },
+    ),
+    // `rows: str = OwnSchema().dump(all)`: what a schema of a package writes is no text.
+    'any.dump': () => shaped({ 'x-discovery-incomplete': ['type'] }),
+  },
+  members: {
+    [`${dumped}.data`]: (self) => Shape.in(self)?.value,
+    [`${dumped}.errors`]: () => shaped(problems),
+  },
 }

@@ -29,11 +29,7 @@ const types: Record<string, JsonObject> = {
 }
 
 /** `OpenApiTypes.INT`, `str`, `serializers.CharField()`, `OrderSerializer(many=True)`, `{'type': 'string'}` */
-export function documentedType(
-  tracer: Tracing,
-  value: Value | undefined,
-  module: Module,
-): JsonObject | undefined {
+function documentedType(tracer: Tracing, value: Value | undefined, module: Module): JsonObject | undefined {
   const one = oneOf(value)
   const shape = Shape.in(one)
   if (shape) return shape.schema

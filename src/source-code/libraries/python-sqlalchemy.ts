@@ -12,10 +12,10 @@ import { once } from '../program/once'
 import { Shape, shapeValue } from '../program/shape'
 import {
   constant,
+  instanceOf,
   isFalse,
   isTrue,
   itemsOf,
-  type Located,
   list,
   type Module,
   type Outside,
@@ -32,7 +32,7 @@ import { orNull } from '../types/combined'
 import { withSent } from '../types/given'
 import { isEmpty } from '../types/left-open'
 import { schemasOf } from '../types/schemas'
-import { choicesIn } from './python'
+import { choicesIn } from './python-options'
 
 // The columns of SQLAlchemy's models, and what leads from one model to another.
 
@@ -149,10 +149,7 @@ const relationship: Native = ({ tracer, module, line, args, named }: Call) => {
   const name = plainTextOf(said)?.split('.').at(-1)
   const to = oneOf(name ? tracer.names.find(module, name, 'type') : said)
   if (to.is !== 'type') return unknown
-  const other: Located<'instance'> = {
-    is: 'instance',
-    typed: { type: { is: 'named', name: to.code.name, of: [] }, module: to.module },
-  }
+  const other = instanceOf(to)
   const own = classAt(module, line)
   const keys = JSON.stringify(own?.fields ?? []).match(/"value":"[\w.]+\.\w+"/g) ?? []
   const isOne = isFalse(named.get('uselist')) || keys.some((key) => key.includes(`"${tableOf(to.code)}.`))

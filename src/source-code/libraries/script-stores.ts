@@ -3,8 +3,8 @@ import { notNull } from '../program/filled'
 import { type Call, type Knowledge, methodsOf, type Native, type Tracing } from '../program/natives'
 import {
   type Input,
+  instanceOf,
   itemsOf,
-  type Located,
   list,
   membersOf,
   oneOf,
@@ -200,10 +200,6 @@ export const entityOfType = (call: Call): Value => {
   const one = oneOf(call.self)
   return one.is === 'type' ? instanceOf(one) : one.is === 'instance' ? one : unknown
 }
-export const instanceOf = ({ code, module }: Located<'type'>): Value => ({
-  is: 'instance',
-  typed: { type: { is: 'named', name: code.name, of: [] }, module },
-})
 
 export const scriptStores: Knowledge = {
   calls: {

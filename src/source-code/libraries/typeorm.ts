@@ -1,6 +1,7 @@
 import type { JsonObject } from '../../base/record'
 import { type Call, type Knowledge, methodsOf, type Native } from '../program/natives'
 import {
+  instanceOf,
   isFalse,
   isTrue,
   list,
@@ -13,7 +14,7 @@ import {
   type Value,
 } from '../program/values'
 import { anything, boolean, each, integer } from '../types/basics'
-import { entityOfType, holdsPart, instanceOf, keeping } from './script-stores'
+import { entityOfType, holdsPart, keeping } from './script-stores'
 
 // TypeORM: a repository says which entity it has, and each question which columns and relations of it come along.
 

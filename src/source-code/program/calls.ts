@@ -1,10 +1,11 @@
 import { isRecord } from '../../base/record'
-import { type FunctionCode, named, type Parameter, returnedIn, type Type, type TypeCode } from '../code'
+import { type FunctionCode, type Parameter, returnedIn, type Type, type TypeCode } from '../code'
 import type { LanguageId } from '../languages/languages'
-import { isHarmless } from '../sign-in/names'
+import { boundBy } from './bound-types'
 import { mayGiveNothing } from './ends-in-nothing'
 import type { Following, Frame } from './following'
 import { Habitual } from './habitual'
+import { IdleFunctions } from './idle'
 import type { Meaning } from './meanings'
 import { hasOwnNames, type Members } from './members'
 import type { Call, Native } from './natives'
@@ -14,12 +15,21 @@ import { Results } from './results'
 import { asksInSql, asRows } from './rows'
 import { storedIn } from './stored'
 import { withTold } from './told'
-import { isVague } from './vague'
+import { lastOf, leaveOpen, logs, UnknownCalls } from './unknown-calls'
+import {
+  givesNothing,
+  holdsAny,
+  isVague,
+  mayBeText,
+  saysDict,
+  saysOneOf,
+  saysOnlyObject,
+  saysPartly,
+} from './vague'
 import {
   allOf,
   constant,
   eitherOf,
-  Input,
   isKnown,
   type Located,
   type Module,
@@ -34,14 +44,11 @@ import {
   silence,
   sizeOf,
   type Typed,
-  takeWhole,
-  textOf,
   texts,
   typedIn,
   unknown,
   unset,
   type Value,
-  wholesIn,
 } from './values'
 
 /** The method that runs when an object is called like a function. */
@@ -57,13 +64,6 @@ const costly = 300
 /** Steps of all calls of a function together, after which one more says nothing new of the program. */
 const mostOfOne = 20_000
 
-/** What a function that adds nothing returned; `handed` is the index of the argument that this was, if any. */
-interface Idle {
-  value: Value
-  handed: number
-  args: readonly Value[]
-}
-
 interface Running {
   code: FunctionCode
   /** A function within another one is a new one each time, with a scope of its own. */
@@ -72,31 +72,10 @@ interface Running {
   handed: FunctionCode | undefined
 }
 
-/** `get(string $key): string|array|null` of translations and settings: mostly a text. */
-const mayBeText = (type: Type): boolean =>
-  type.is === 'nullable'
-    ? type.of.is === 'either' && mayBeText(type.of)
-    : type.is === 'either' &&
-      type.of[0]?.is === 'named' &&
-      type.of[0].name === 'string' &&
-      type.of.every((one) => one.is === 'named' && /^(?:string|array|false)$/.test(one.name))
-
-/** Whether a method can be called with so many arguments. */
-const takesAsMany = ({ code: { parameters } }: Located<'function'>, count: number): boolean =>
-  (count <= parameters.length || parameters.some(({ rest }) => rest)) &&
-  count >= parameters.filter(({ rest, value }) => !rest && !value).length
-
 interface Called {
   /** Its names, with those of its decorators. */
   names: readonly string[]
   module: Module
-}
-
-/** Names that mean an anonymous user. */
-function noUser(): Value {
-  const input = new Input()
-  input.isAbsent = true
-  return { is: 'input', input }
 }
 
 /** Follows calls: into the functions and types of the project, and to what is known of packages. */
@@ -114,10 +93,10 @@ export class Calls {
   /** Results for requests without a sign-in, kept apart: for these, more tests can be decided. */
   readonly #anonymousResults: Results
   readonly #habitual = new Habitual()
+  readonly #idle = new IdleFunctions()
+  readonly #unknown: UnknownCalls
   /** Types whose fields are being filled. */
   readonly #filled = new Set<TypeCode>()
-  /** Functions that added nothing to the program when they were called, and so need not be followed again. */
-  readonly #idle = new WeakMap<FunctionCode, Idle>()
   readonly #spent = new WeakMap<FunctionCode, number>()
   /** The functions that each function calls. */
   readonly #inner = new WeakMap<FunctionCode, Map<FunctionCode, Called>>()
@@ -132,6 +111,7 @@ export class Calls {
       one.typed.module.language === 'java' && !tracer.isStarting && !members.isChanged(one)
     this.#results = new Results(isPlain)
     this.#anonymousResults = new Results(isPlain)
+    this.#unknown = new UnknownCalls(tracer, members, natives, this)
   }
 
   /** The function that we are in. */
@@ -159,7 +139,7 @@ export class Calls {
       case 'either':
         return eitherOf(to.of.map((one) => this.invoke(one, call)))
       case 'function':
-        return this.#follow(to, call)
+        return this.follow(to, call)
       case 'type':
         return this.#construct(to, call)
       case 'instance':
@@ -168,7 +148,7 @@ export class Calls {
         if (to.is === 'instance' && to.variant) return to
         const own = callable[call.module.language]
         const method = own ? this.members.own(to, own, call.module) : undefined
-        return method?.is === 'function' ? this.#follow(method, call) : this.#unknownCall(undefined, call)
+        return method?.is === 'function' ? this.follow(method, call) : this.#unknown.call(undefined, call)
       }
       case 'outside': {
         const above = to.path.startsWith('super') && this.#above(to, call)
@@ -200,10 +180,10 @@ export class Calls {
         if (taught) return taught
         const inherited = this.#inherited(to, own)
         if (inherited) return inherited
-        return this.#unknownCall(to, call)
+        return this.#unknown.call(to, call)
       }
       default:
-        return this.#unknownCall(undefined, call)
+        return this.#unknown.call(undefined, call)
     }
   }
 
@@ -248,7 +228,7 @@ export class Calls {
         .find((base) => base.is === 'defined')
       if (isHere) {
         const method = next?.is === 'defined' ? this.members.method(next, wanted) : undefined
-        if (method && object) return this.#follow({ ...method, self: object }, call)
+        if (method && object) return this.follow({ ...method, self: object }, call)
         if (typeof wanted !== 'string') return this.#builtOn(meaning, object, call)
         return object && this.#ofPackage(meaning, wanted, { ...call, self: object })
       }
@@ -336,129 +316,7 @@ export class Calls {
     return value
   }
 
-  /** A function without known code: it may call the functions it is given, and may read the request unseen. */
-  #unknownCall(to: Outside | undefined, call: Call): Value {
-    const { self: extended } = call
-    if (to && extended && call.module.language === 'csharp') {
-      const args = [extended, ...call.args]
-      const all = this.tracer.names.extensions(call.module, lastOf(to.path))
-      const extension =
-        all.length === 1
-          ? all[0]
-          : all.find((one) => takesAsMany(one, args.length) && !refuses(this.tracer, one, args))
-      if (extension) return this.invoke(extension, { ...call, self: undefined, args })
-    }
-    // `server.GET("/users", web.Handle(list))`: what a package puts around a framework keeps the names of its methods.
-    const isAdding = call.module.language === 'go' && to?.self && textOf(call.args[0])?.startsWith('/')
-    const added = isAdding ? this.native(`around.${lastOf(to.path)}`, call) : undefined
-    if (added) return added
-    // `request.body.getReader()`
-    if (call.module.language === 'javascript' && call.self?.is === 'input')
-      for (const whole of wholesIn(call.self)) whole.isPassedOn = true
-    const { header } = this.tracer.contract
-    const isScript = call.module.language === 'javascript'
-    // `auth.api.getSession({ headers: request.headers })` looks for no header that a contract would name.
-    const isAside = (whole: Input) => isScript && whole === header && !readsHeaders.test(to?.path ?? '')
-    let found: Value | undefined
-    for (const arg of [...call.args, ...call.named.values()]) {
-      const one = oneOf(arg)
-      // `log.debug('Got %o', request.body)` does nothing with it.
-      const isLogged = to !== undefined && logs.test(to.path)
-      const isCounted = one.is === 'input' && !one.input.isPart && to !== undefined && counts.test(to.path)
-      if (one.is === 'input') one.input.isPassedOn ||= !isLogged && !isCounted && !isAside(one.input)
-      if (call.module.language === 'java') leaveOpen(one)
-      else if (call.module.language === 'go' && !isLogged) takeWhole(one)
-      else if (isScript && !isLogged && !this.tracer.isStarting)
-        for (const whole of wholesIn(one)) whole.isPassedOn ||= !isAside(whole)
-      if (to && fills.test(to.path)) this.members.doubt(one)
-      // `log.NameOf(listUsers)`: what answers requests does nothing while the program starts.
-      const isLater = one.is === 'function' && this.tracer.isStarting && takesRequest(one.code)
-      // `@command @option('--port') @option('--host')`: each of these gets the same function.
-      const isAgain =
-        one.is === 'function' &&
-        this.tracer.isStarting &&
-        one.code.marks.length > 1 &&
-        this.followed.has(one.code)
-      const isForgotten = call.module.language === 'python' && to !== undefined && forgets.test(to.path)
-      if (one.is === 'function' && !isLater && !isAgain && !isForgotten) {
-        const given = this.#follow(one, this.tracer.callOf([], call.module, call.line))
-        if (isScript && to && runsAtOnce.test(to.path)) found = given
-      }
-      // `service.New(out, fx.Options(…))`: what a package makes of things of another one is known by those.
-      if (one.is === 'outside' && one.data)
-        this.native(`${one.path}.handed`, { ...call, self: one, data: to?.path })
-      // `install(new ServletModule() { … })`
-      const own = one.is === 'object' && call.module.language === 'java' && this.tracer.isStarting
-      for (const method of own ? one.members.values() : [])
-        if (method.is === 'function' && method.code.hasThis && method.code.parameters.length === 0)
-          this.#follow({ ...method, self: one }, this.tracer.callOf([], call.module, call.line))
-    }
-    const name = to && call.module.language === 'go' ? lastOf(to.path) : ''
-    this.tracer.contract.isChecked ||= /valid/i.test(name)
-    const read = readsBody.test(name)
-      ? this.native('http.Request.read', { ...call, self: to?.self ?? call.self })
-      : undefined
-    const written = writesJson.test(name) ? this.natives.get('http.ResponseWriter.write')?.(call) : undefined
-    if (read ?? written) return read ?? written!
-    const { contract } = this.tracer
-    const whole = call.args.filter(
-      (one) => one.is === 'outside' && contract.handed.has(one.path) && !this.#isPlain(one, call),
-    )
-    // `pages.FromRequest(r)`
-    if (call.module.language === 'go' && whole.length > 0 && readsQuery.test(to?.path ?? ''))
-      contract.query.isPassedOn = true
-    if (whole.length > 1) {
-      contract.isHandedOn = true
-      contract.handedTo.add(to?.path ?? '')
-    }
-    // `c.DataFromReader(200, size, type, file, nil)`
-    const isAnswering =
-      to?.self?.is === 'outside' && contract.handed.has(to.self.path) && writes.test(lastOf(to.path))
-    const isOfError = call.module.language === 'go' && answersError.test(name)
-    contract.isShown ||=
-      isAnswering ||
-      (whole.length > 0 && !isOfError) ||
-      call.args.some((one) => one.is === 'input' && one.input.isAbsent)
-    // `app.MapGet("/cars", all).RequireSso()`: a framework's own thing, and a method that isn't known.
-    const self = to?.self?.is === 'outside' ? to.self : undefined
-    const other = self
-      ? this.native(`${self.path}.*`, { ...call, data: lastOf(to!.path) })
-      : to?.self && this.members.anyMethod(to.self)?.({ ...call, data: lastOf(to.path), self: to.self })
-    if (other) return other
-    if (self?.data !== undefined && givesItself[call.module.language]?.test(lastOf(to!.path))) return self
-    if (found) return found
-    const [first] = call.args
-    // A wrapper mostly returns the function that it wraps.
-    const isWhole = first?.is === 'function' || (!to && first?.is === 'type')
-    if (call.args.length === 1 && isWhole)
-      return to && first.is === 'function'
-        ? { ...first, within: [to.path, ...(first.within ? [first.within] : [])].join(' ') }
-        : first
-    // `const user = await sso.find(req)`: an anonymous request has no user there, either.
-    const isOfRequest = whole.length > 0 || call.args.some((one) => one.is === 'input' && one.input.isAbsent)
-    if (
-      contract.isAnonymous &&
-      isOfRequest &&
-      call.module.language === 'javascript' &&
-      !isHarmless(to?.path ?? '')
-    )
-      return noUser()
-    // `openapi.NewRouter(router, title)`: what a package puts around a part of the framework can do the same.
-    const isAround = call.module.language === 'go' && to && /^(?:New|Wrap|Instrument)/.test(lastOf(to.path))
-    if (isAround && first?.is === 'outside' && first.data !== undefined) return first
-    return outside(`${to?.path.slice(-150) ?? ''}()`, { args: call.args, ...(to?.self && { self: to.self }) })
-  }
-
-  /** `func find(ctx context.Context, id int)` hands on the time that is left, and can't answer with it. */
-  #isPlain(context: Value, { scope, module }: Call): boolean {
-    const names = module.language === 'go' ? (this.running?.parameters ?? []) : []
-    return names.some(
-      ({ name, type }) =>
-        type?.is === 'named' && type.name === 'context.Context' && scope?.find(name) === context,
-    )
-  }
-
-  #follow(named: Located<'function'>, call: Call): Value {
+  follow(named: Located<'function'>, call: Call): Value {
     if (!hasOwnNames(named.scope.module)) return this.#followOne(named, call)
     const to = overloadFor(this.tracer, named, call.args)
     const value = this.#followOne(to, call)
@@ -479,7 +337,7 @@ export class Calls {
     const isWalk = this.#isWalk(call)
     const isIdle = this.tracer.isStarting && isSame && !isWalk
     const result = this.#resultsFor(to).find(to, call)
-    const known = result?.value ?? (isIdle ? this.#asBefore(to.code, call) : undefined)
+    const known = result?.value ?? (isIdle ? this.#idle.find(to.code, call) : undefined)
     if (known && !call.args.some(isPart)) {
       if (result) this.tracer.thrown.push(...result.thrown)
       this.#tellInner(to.code, this.#running.length + 1)
@@ -526,20 +384,9 @@ export class Calls {
       const spent = (this.#spent.get(to.code) ?? 0) + taken
       this.#spent.set(to.code, spent)
       const isBusy = taken > costly || spent > mostOfOne
-      if (isBusy && held === heldIn(atHand) && !bringsFunctions(value)) {
-        const handed = call.args.findIndex((one) => one.is !== 'unknown' && allOf(value).includes(one))
-        this.#idle.set(to.code, { value, handed, args: call.args })
-      }
+      if (isBusy && held === heldIn(atHand)) this.#idle.note(to.code, call, value)
     }
     return value
-  }
-
-  /** A function that returned its argument returns the new one, too: `filter('places', places)`. */
-  #asBefore(code: FunctionCode, { args }: Call): Value | undefined {
-    const known = this.#idle.get(code)
-    if (!known) return undefined
-    const isOther = known.args.length !== args.length || isToldElse(known.args, args)
-    return args[known.handed] ?? (isOther ? undefined : known.value)
   }
 
   /** Notes the names of the functions that are called on the way to an answer. */
@@ -573,7 +420,7 @@ export class Calls {
 
   #runThrough(to: Located<'function'>, call: Call, isWalk: boolean): Value {
     const { code } = to
-    const bound = this.#boundBy(to, call)
+    const bound = boundBy(this.tracer, to, call)
     // `keep<T>(key: string, find: () => Promise<T>): Promise<T>`: what it does says what that is here.
     const unbound = (code.types ?? []).filter((name) => !bound?.has(name))
     const isOpen = code.returns !== undefined && saysOneOf(code.returns, unbound)
@@ -715,101 +562,6 @@ export class Calls {
     const own = { ...result }
     partlyKnown(this.tracer).add(own)
     return own
-  }
-
-  /** What the names of its types stand for: `decode[User](r)`, and in Python `users = routes_for(User)`. */
-  #boundBy(
-    { code: { types: own = [], parameters }, scope, bound, self }: Located<'function'>,
-    call: Call,
-  ): Typed['bound'] {
-    // `Page<Car>.Of(cars)`
-    const around = scope.module.language === 'csharp' && self?.is === 'type' ? self.code.parameters : []
-    const types = [...own, ...around.filter((name) => !bound?.has(name))]
-    const said = types.flatMap((name, index) => {
-      const given = call.types[index]
-      return given ? [[name, given] as const] : []
-    })
-    const { language } = scope.module
-    const values = parameters.flatMap(({ name, type }, index) => {
-      const value = call.named.get(name) ?? call.args[index]
-      if (value?.is !== 'type') return []
-      // `checked<T>(type: ClassType<T>, body: string)`, `new () => T`
-      const made = type?.is === 'named' ? type.of[0] : type?.is === 'function' ? type.gives : undefined
-      const own = made?.is === 'named' && types.includes(made.name) ? made.name : undefined
-      const bound = language === 'python' ? name : language === 'javascript' ? own : undefined
-      return bound ? [[bound, { type: named(value.code.name), module: value.module }] as const] : []
-    })
-    const functions =
-      types.length === 0
-        ? []
-        : parameters.flatMap(({ type }, index) =>
-            this.#boundByFunction(types, type, scope.module, call.args[index]),
-          )
-    const inferred =
-      language === 'csharp' && said.length === 0 && types.length > 0
-        ? parameters.flatMap(({ name, type }, index) =>
-            this.#boundByValue(types, type, call.named.get(name) ?? call.args[index]),
-          )
-        : []
-    const found = [...said, ...values, ...functions, ...inferred]
-    return found.length > 0 ? new Map([...(bound ?? []), ...found]) : bound
-  }
-
-  /** `show(found)`, where `Show<T>(Result<T> result)` gets a `Result<Car>` */
-  #boundByValue(
-    types: readonly string[],
-    type: Type | undefined,
-    value: Value | undefined,
-  ): [string, Typed][] {
-    const one = oneOf(value)
-    if (type?.is === 'nullable') return this.#boundByValue(types, type.of, value)
-    if (type?.is === 'list')
-      return this.#boundByValue(types, type.of, one.is === 'list' ? one.items[0] : undefined)
-    if (type?.is !== 'named') return []
-    const typed = one.is === 'instance' ? one.typed : one.is === 'object' ? one.type : undefined
-    if (types.includes(type.name)) return typed ? [[type.name, typed]] : []
-    if (type.of.length === 0) return []
-    if (one.is === 'list') return this.#boundByValue(types, type.of[0], one.items[0])
-    const meaning = typed && this.tracer.meanings.of(typed)
-    const parts: readonly (Typed | undefined)[] =
-      meaning?.is === 'defined'
-        ? meaning.code.parameters.map((name) => meaning.bound.get(name))
-        : meaning?.is === 'foreign'
-          ? meaning.of
-          : []
-    return type.of.flatMap((part, at) =>
-      part.is === 'named' && types.includes(part.name) && parts[at] ? [[part.name, parts[at]]] : [],
-    )
-  }
-
-  /**
-   * `handle(create)`, where `handle` takes a `func(In) Out`, or a type that is one: what `create` takes says what `In`
-   * is.
-   */
-  #boundByFunction(
-    types: readonly string[],
-    type: Type | undefined,
-    module: Module,
-    handed: Value | undefined,
-  ): [string, Typed][] {
-    if (!type || handed?.is !== 'function') return []
-    const taken = this.tracer.meanings.of({ type, module })
-    if (taken.is !== 'form' || taken.type.is !== 'function') return []
-    const { bound } = taken.typed
-    const found: [string, Typed][] = []
-    const compare = (one: Type | undefined, own: Type | undefined): void => {
-      if (!one || !own) return
-      if (one.is === 'tuple' && own.is === 'tuple')
-        one.of.forEach((part, at) => void compare(part, own.of[at]))
-      if (one.is !== 'named') return
-      const outer = bound?.get(one.name)?.type ?? one
-      const isOpen = own.is === 'named' && handed.scope.types?.has(own.name)
-      if (outer.is === 'named' && types.includes(outer.name) && !isOpen)
-        found.push([outer.name, typedIn(handed.scope, own)])
-    }
-    for (const [at, one] of taken.type.of.entries()) compare(one, handed.code.parameters[at]?.type)
-    compare(taken.type.gives, handed.code.returns)
-    return found
   }
 
   /** In Python, what the program registers at its start is the same for all requests. */
@@ -993,7 +745,7 @@ export class Calls {
     if (to.module.language === 'python') for (const [name, value] of to.statics) made.members.set(name, value)
     const maker =
       meaning.is === 'defined' ? this.members.method(meaning, /^(?:constructor|__init__)$/) : undefined
-    if (maker) this.#follow({ ...maker, self: made }, call)
+    if (maker) this.follow({ ...maker, self: made }, call)
     else {
       for (const [name, value] of call.named) made.members.set(name, value)
       if (to.module.language === 'python')
@@ -1012,16 +764,6 @@ export class Calls {
   }
 }
 
-/** `func(w http.ResponseWriter, r *http.Request)`, `func(c *gin.Context)` */
-const takesRequest = ({ parameters }: FunctionCode): boolean =>
-  parameters.some(({ type }) => {
-    const one = type?.is === 'nullable' ? type.of : type
-    return (
-      one?.is === 'named' &&
-      /^(?:http\.(?:ResponseWriter|Request)|(?:gin|echo)\.Context|fiber\.Ctx)$/.test(one.name)
-    )
-  })
-
 /** What a function of a package gave, of which nothing else is known. */
 const isOfPackage = (value: Value) =>
   value.is === 'outside' &&
@@ -1032,23 +774,6 @@ const isOfPackage = (value: Value) =>
 /** It may be given something to do with the framework. */
 const isPart = (value: Value) =>
   value.is === 'function' || (value.is === 'outside' && value.data !== undefined)
-
-/** With another text among the arguments, also within options, a function may return something else. */
-const isToldElse = (before: readonly Value[], args: readonly Value[], depth = 2): boolean =>
-  args.some((value, index) => {
-    const [one, other] = [oneOf(before[index]), oneOf(value)]
-    if (one === other) return false
-    if (one.is === 'text' || other.is === 'text') return textOf(one) !== textOf(other)
-    if (depth === 0 || one.is !== 'object' || other.is !== 'object' || other.type) return false
-    const names = [...other.members.keys()]
-    // `listOf(colours)`, `listOf(sizes)`
-    if (names.some((name) => !one.members.has(name))) return true
-    return isToldElse(
-      names.map((name) => one.members.get(name) ?? unknown),
-      names.map((name) => other.members.get(name)!),
-      depth - 1,
-    )
-  })
 
 /** The values that the `return` statements of a function give, as they are written. */
 function givenBy(code: FunctionCode): readonly unknown[] {
@@ -1061,75 +786,11 @@ const known = new WeakMap<FunctionCode, readonly unknown[]>()
 const isNothing = (one: unknown): boolean =>
   !isRecord(one) || (one.is === 'constant' && one.value === null) || one.name === 'undefined'
 
-/** `Promise<Partial<User>>`: what is written out says which parts. */
-export const saysPartly = (type: Type): boolean =>
-  type.is === 'named' && (type.name === 'Promise' ? type.of.some(saysPartly) : type.name === 'Partial')
-
-/** `Promise<T>`, where nobody says what `T` is */
-const saysOneOf = (type: Type, names: readonly string[]): boolean =>
-  type.is === 'nullable'
-    ? saysOneOf(type.of, names)
-    : type.is === 'named' &&
-      (type.name === 'Promise' ? type.of.some((one) => saysOneOf(one, names)) : names.includes(type.name))
-
-/** `Promise<object>` of a script */
-const saysOnlyObject = (type: Type): boolean =>
-  type.is === 'named' && (type.name === 'Promise' ? type.of.some(saysOnlyObject) : type.name === 'object')
-
-/** `dict`, `dict[str, Any] | None` and `list[dict]` of Python */
-const saysDict = (type: Type): boolean =>
-  type.is === 'nullable'
-    ? saysDict(type.of)
-    : type.is === 'named' &&
-      (/^[lL]ist$/.test(type.name)
-        ? type.of.some(saysDict)
-        : /^[dD]ict$/.test(type.name) && type.of.slice(1).every(isVague))
-
-/** `void Resume()`, `async Task ResumeAsync()` */
-export const givesNothing = (type: Type): boolean =>
-  type.is === 'named' && type.of.length === 0 && /^(?:void|Task|ValueTask)$/.test(type.name)
-
 /** `AuthCheck.default` says more than `default`. */
 function ownerOf({ self }: Located<'function'>): string {
   if (self?.is === 'type') return self.code.name
   const typed = self?.is === 'instance' ? self.typed : self?.is === 'object' ? self.type : undefined
   return typed?.type.is === 'named' ? typed.type.name : ''
-}
-
-/** `db.transaction((trx) => …)`, `storage.run(context, list)`: these give what the function gives that they call. */
-const runsAtOnce =
-  /^(?!better-sqlite3).*\.(?:run(?:AndReturn|Promise|InContext|InTransaction|Exclusive|WithContext)?|\$?transaction|inTransaction|with(?:Transaction|Lock|Span)|startActiveSpan)$/
-
-/** Methods of a request's context that send something */
-const writes =
-  /^(?:Data|File|Render|JSON|HTML|XML|YAML|TOML|Proto|Send|Write|Stream|Blob|Negotiate|Serve|Download|Attachment|Format)/i
-
-/** `webhook.verify(body, request.headers)` */
-const readsHeaders = /verif|valid|signature|webhook|pars/i
-
-/** `cache.delete_memoized(list_orders)` calls nothing. */
-const forgets = /(?:^|\.)(?:delete|clear|forget|invalidate|remove|disconnect)\w*$/
-
-/** `empty($request->json()->all())` reads no field. */
-const counts = /^\\?(?:empty|is_null|isset|blank|filled|is_array)$/
-/** `log.debug(…)`, whatever log that is */
-const logs = /(?:^|\.)(?:debug|info|warn|error|trace|silly|verbose)$/
-/** Functions with these names write into their arguments. */
-const writesJson = /^(?:(?:Write|Respond|Reply|Send|Render|Encode)(?:With)?)?JSON$/i
-/** `web.ErrHandler(c, err)` answers with the error, and reads no body. */
-const answersError =
-  /^(?:Handle|Write|Send|Respond|Reply|Abort|Render|Return)?(?:With)?Err(?:or)?(?:s|Handler|Response|JSON)?$/
-/** `httpjson.Decode(r, &order)`, `web.BindAndValidate(c, &order)` */
-const readsBody =
-  /^(?:Decode|(?:Should|Must)?Bind|Read|Parse|Unmarshal)(?:And[A-Z]\w+|\w*(?:JSON|Json|Body))?$/
-/** What such functions of packages look for in an address, their names don't tell. */
-const readsQuery = /pag(?:e|ing|ina)|quer(?:y|ies)|filter|sort|search/i
-const fills = /(?:unmarshal|decode|parse|bind|load|read|scan|fill|assign|merge|env|config)\w*$/i
-
-/** Code that receives a Java object may set more of its members. */
-const leaveOpen = (value: Value): void => {
-  const one = oneOf(value)
-  if (one.is === 'object' && one.type) one.open = true
 }
 
 /** The size of these values: `addTo(target, endpoints)` returns nothing, but its argument has grown. */
@@ -1142,37 +803,12 @@ function heldIn(values: readonly (Value | undefined)[]): number {
   return size
 }
 
-/** More values than this are not searched for functions. */
-const mostLooked = 100
-
-/** `endpointsOf(versions)` returns handlers from its arguments: with others, it has to be followed again. */
-function bringsFunctions(value: Value): boolean {
-  const seen = new Set([value])
-  for (const one of seen) {
-    if (one.is === 'function') return true
-    if (seen.size > mostLooked) return false
-    const inner = one.is === 'object' ? one.members.values() : one.is === 'list' ? one.items : []
-    for (const part of inner) seen.add(part)
-  }
-  return false
-}
-
 /** The request, the response or a function: calls that are given one of these are followed for longer. */
 const isHanded = (value: Value) =>
   value.is === 'function' || (value.is === 'outside' && !value.path.endsWith('()'))
 
-/** What packages add to a builder gives it back; in C#, `routes.MapHub("/chat")` makes something new. */
-const givesItself: Partial<Record<LanguageId, RegExp>> = {
-  rust: /^/,
-  csharp: /^(?!Map)/,
-  // `app.Group("/api").Name("api.")`, `engine.Handler()`
-  go: /^(?:Name|With|Set|Enable|Disable|Strict|Handler)/,
-}
-
 const saysFields = (value: Value): boolean =>
   value.is === 'shaped' && Boolean(value.schema.properties ?? value.schema.$ref)
-
-const lastOf = (path: string) => path.slice(path.lastIndexOf('.') + 1)
 
 /** `str` of Python, or that or nothing */
 const isText = (type: Type | undefined): boolean =>
@@ -1193,6 +829,3 @@ const isBoolean = (one: Value) => one.is === 'constant' && typeof one.value === 
 
 const meant = (value: Value): Value =>
   value.is === 'constant' && typeof value.value === 'boolean' ? { ...value, isSure: true } : value
-
-/** `Page<?>` */
-const holdsAny = (type: Type): boolean => type.is === 'named' && type.of.some((one) => one.is === 'unknown')

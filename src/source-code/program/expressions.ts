@@ -1,9 +1,11 @@
 import { listOf } from '../../base/record'
 import { type Argument, type Expression, type Field, named, type Type } from '../code'
 import type { LanguageId } from '../languages/languages'
+import type { Branches } from './branches'
 import { mergedObject } from './builtins'
+import { Choices, saysUndefined } from './choices'
+import { Comparisons } from './comparisons'
 import { Contract, isMethod } from './contract'
-import { notNull, thereAt, where } from './filled'
 import { mayBeOf } from './fitting-type'
 import type { Following, Frame } from './following'
 import { heldBy } from './holding'
@@ -11,8 +13,8 @@ import { putAt } from './last-put'
 import type { Meaning } from './meanings'
 import { hasOwnNames, type Members } from './members'
 import type { Call } from './natives'
-import { partlyKnown } from './partly-known'
 import { typeAround } from './program'
+import type { Settled } from './settled'
 import {
   allOf,
   changesText,
@@ -22,12 +24,10 @@ import {
   eitherOf,
   hasHole,
   hole,
-  holes,
   type Input,
-  isFalse,
   isKnown,
   isNothing,
-  isSureError,
+  isPartOfFramework,
   isUndefined,
   keyOf,
   type Located,
@@ -40,7 +40,6 @@ import {
   plainTextOf,
   Scope,
   shaped,
-  sizeOf,
   type Typed,
   text,
   textOf,
@@ -50,10 +49,6 @@ import {
   unset,
   type Value,
 } from './values'
-
-/** In a script, `undefined` is surely nothing, and Python's `del` is read as if it had that; elsewhere, a variable may have that name. */
-const saysUndefined = (one: Expression, { module }: Scope): boolean =>
-  one.is === 'name' && one.name === 'undefined' && /^(?:javascript|python)$/.test(module.language)
 
 const pathOf = (value: Value | undefined): string => (value?.is === 'outside' ? value.path : '')
 
@@ -69,23 +64,24 @@ const above: Partial<Record<LanguageId, string>> = {
   php: 'parent',
 }
 
-/** `[*usual, BasicAuthentication] if DEBUG else usual`: no installation runs like that. */
-const isOfDebugging = (when: Expression | undefined): boolean =>
-  (when?.is === 'name' || when?.is === 'member') && when.name === 'DEBUG'
-
 /** `schema.parse(data) as z.infer<Schema>` says what it is already, whatever schema that was. */
 const isInferred = (type: Type) =>
   type.is === 'named' && /\.(?:infer|output)$/.test(type.name) && type.of?.[0]?.is === 'named'
 
 /** Evaluates expressions. */
 export class Expressions {
-  /** How many alternatives around the current one decide whether it is looked at: `name in query and query[name]`. */
-  doubts = 0
+  readonly #choices: Choices
+  readonly #comparisons: Comparisons
 
   constructor(
     private readonly tracer: Following,
     private readonly members: Members,
-  ) {}
+    private readonly settled: Settled,
+    private readonly branches: Branches,
+  ) {
+    this.#choices = new Choices(tracer, branches)
+    this.#comparisons = new Comparisons(tracer, settled)
+  }
 
   evaluate(one: Expression, scope: Scope): Value {
     if (!this.tracer.goesOn()) return unknown
@@ -101,7 +97,7 @@ export class Expressions {
           : constant(one.value)
       }
       case 'joined': {
-        const parts = one.parts.map((part) => this.#filled(part, scope))
+        const parts = one.parts.map((part) => this.settled.filled(part, scope))
         // In Python, adding None to a text throws: this line is never reached with it.
         const isNothing = (part: Value) => part.is === 'constant' && part.value === null
         const isPlus = scope.module.language === 'python' && parts.length === 2
@@ -169,7 +165,7 @@ export class Expressions {
           const input = owner.input.get(name)
           if (isGo && owner.input === contract.query) input.resembles(list([]))
           // In Python, a missing key throws: the parameter is required, unless the code has checked before.
-          if (scope.module.language === 'python' && this.tracer.isCertain && this.doubts === 0)
+          if (scope.module.language === 'python' && this.tracer.isCertain && this.branches.alternatives === 0)
             input.required ??= true
           return { is: 'input', input }
         }
@@ -227,15 +223,8 @@ export class Expressions {
         return this.evaluate(one.of, scope)
       case 'function':
         return { is: 'function', code: one.code, scope }
-      case 'choice': {
-        const value = this.#chosen(one, scope)
-        // `found ?? {}`: mostly something is found.
-        const isUsual = one.of.some((part) => part.is === 'object' && part.entries.length === 0)
-        const parts = isUsual ? allOf(value) : []
-        if (parts.every((part) => isEmptyHolder(part) || (part.is === 'outside' && part.data === undefined)))
-          for (const part of parts) if (part.is === 'object') part.isBegun = true
-        return value
-      }
+      case 'choice':
+        return this.#choices.of(one, scope)
       case 'typed': {
         const value = this.evaluate(one.of, scope)
         return isInferred(one.type) && isKnown(value)
@@ -250,78 +239,8 @@ export class Expressions {
           ? { is: 'type', code: meaning.code, module: meaning.module, statics: new Map() }
           : outside('type', { types: [typed] })
       }
-      case 'same': {
-        const parts = [one.left, one.right]
-        const sides = parts.map((part) => this.#compared(part, scope))
-        sides.forEach((side, index) => {
-          // PHP: `strpos($text, 'a') !== false`, `$request->get('term', false) !== false` ask whether there is one.
-          const isAbout = scope.module.language === 'php' && isFalse(sides[1 - index])
-          if (side.is === 'input' && !isAbout) side.input.resembles(sides[1 - index])
-        })
-        // `env('DRIVER') === 'smtp'`: an installation may set what a program leaves open.
-        const isOpen = sides.some((part) => part.is === 'constant' && partlyKnown(this.tracer).has(part))
-        if (isOpen) return shaped({ type: 'boolean' })
-        // `func reply(c *gin.Context, data ...any) { if data != nil { … } }`, called without any
-        const isNone = sides.some((part) => part.is === 'list' && part.isNone) && sides.some(isNothing)
-        if (isNone) return decided(!one.not)
-        if (this.#isSomething(parts, sides, scope)) return decided(Boolean(one.not))
-        const isSent = scope.module.language === 'go' ? this.#isVariable(sides) : undefined
-        if (isSent !== undefined) return decided(isSent === Boolean(one.not))
-        const isMissing = this.#isMissing(sides)
-        if (isMissing !== undefined) return decided(isMissing !== Boolean(one.not))
-        const mode = sides.find((part) => part.is === 'outside' && part.path === 'process.env.NODE_ENV')
-        const said = mode && sides.map(plainTextOf).find(Boolean)
-        // `process.env.MODE === 'desktop'`: who may call is described for a program with default settings.
-        const isSetting =
-          scope.module.language === 'javascript' &&
-          sides.some((part) => part.is === 'outside' && part.path.startsWith('process.env.'))
-        if (isSetting && !mode && this.tracer.contract.isAnonymous && sides.some((part) => plainTextOf(part)))
-          return decided(Boolean(one.not))
-        // An installed program runs in production mode.
-        if (said) return constant((said === 'production') !== Boolean(one.not))
-        const [left, right] = sides.map(plainTextOf)
-        const { contract } = this.tracer
-        const isAddress = sides.some(
-          (part) => part.is === 'text' && part.isSure && part.text === contract.address,
-        )
-        if (isAddress && (left ?? right)) contract.addresses.add((left ?? right)!)
-        // `if s.store == nil`: in Go, others may have set that by now.
-        const isField = scope.module.language === 'go' && parts.some((part) => part.is === 'member')
-        // `if place is None`, where the value surely is None
-        const areNothing = !isField && sides.every((part) => part.is === 'constant' && part.value === null)
-        if (areNothing && sides.some((part) => part.is === 'constant' && part.isSure))
-          return decided(!one.not)
-        // `if operation.Status == 0`, where that is `http.StatusOK`
-        const isStatus = sides.some((part) => part.is === 'outside' && /^http\.Status[A-Z]/.test(part.path))
-        if (isStatus && sides.some((part) => part.is === 'constant' && part.value === 0))
-          return decided(Boolean(one.not))
-        if (left === undefined || right === undefined) return shaped({ type: 'boolean' })
-        // `if group := found.Group; group != ""`, `if conf.method == "any"`: what may be another text is no single one.
-        const isOther =
-          scope.module.language === 'go' &&
-          left !== right &&
-          sides.every(({ is }) => is === 'text') &&
-          (parts.some((part) => part.is === 'text' && part.value === '') || this.#asksStruct(parts, scope))
-        if (sides.some((part) => part.is === 'text' && part.isSure)) {
-          contract.compares(left, right)
-          contract.isToldMethod ||=
-            one.not === true &&
-            parts.some((part) => part.is === 'member' && oneOf(this.evaluate(part.of, scope)).is === 'object')
-        } else if (sides.every((part) => part.is === 'constant') && sides.some((part) => part.isSure))
-          return decided((left === right) !== Boolean(one.not))
-        else if (isOther) return decided(Boolean(one.not))
-        // What a variable holds here may have changed on a way that was not taken.
-        else if (!parts.every((part, index) => isWritten(sides[index]!) && this.isSettled(part, scope))) {
-          const isFixed = parts.every(
-            (part, index) =>
-              sides[index]!.is === 'text' &&
-              (part.is === 'text' || (part.is === 'name' && scope.isFixed(part.name))),
-          )
-          // The other value may be one of several.
-          return isFixed ? constant((left === right) !== Boolean(one.not)) : shaped({ type: 'boolean' })
-        }
-        return decided((left === right) !== Boolean(one.not))
-      }
+      case 'same':
+        return this.#comparisons.of(one, scope)
       case 'not': {
         const holds = this.tracer.holds(one.of, scope)
         return holds === undefined ? shaped({ type: 'boolean' }) : decided(!holds)
@@ -409,262 +328,6 @@ export class Expressions {
       contract.looksUp(name, [...of.members.keys()].filter(isMethod))
     }
     return this.tracer.member(of, name, module)
-  }
-
-  /** Whether this is a field that a struct literal of Go leaves out: it is empty. */
-  isEmpty(one: Expression, scope: Scope): boolean {
-    if (scope.module.language !== 'go' || one.is !== 'member' || !this.isSettled(one, scope)) return false
-    const owner = this.evaluate(one.of, scope)
-    return owner.is === 'object' && this.members.leavesOut(owner, one.name)
-  }
-
-  /** Whether its value is surely the known one: a literal, or an argument that was not changed. */
-  isSettled(one: Expression, scope: Scope): boolean {
-    if (one.is === 'text' || one.is === 'constant') return true
-    if (one.is === 'name') return scope.isGiven(one.name) || this.#isConstant(one.name, scope)
-    if (isConstantName(one) && this.evaluate(one.of, scope).is === 'type') return true
-    if (one.is === 'call') {
-      const given = this.#handedOut(one, scope)
-      return given !== undefined && this.isSettled(given, scope)
-    }
-    if (one.is !== 'member' && one.is !== 'item') return false
-    const home = scope.module.language === 'go' && one.is === 'member' && this.evaluate(one.of, scope)
-    // `http.MethodGet`, `routes.Kind`
-    if (home && home.is === 'outside' && /^[a-z]\w*$/.test(home.path)) return true
-    if (home && home.is === 'module') return home.modules.some(({ scope: own }) => own.isGiven(one.name))
-    if (one.is === 'member' && this.#isOfClass(one, scope)) return true
-    if (!this.isSettled(one.of, scope)) return this.#isOfTable(one, scope)
-    const isNamed = one.is === 'member' || this.isSettled(one.at, scope)
-    const name = one.is === 'member' ? one.name : isNamed ? textOf(this.evaluate(one.at, scope)) : undefined
-    const owner = this.evaluate(one.of, scope)
-    return name !== undefined && owner.is === 'object' && !owner.open && !this.members.isUnsure(owner, name)
-  }
-
-  /** `routes[name]`, where a loop goes through a table that a script has made: what was written there. */
-  #isOfTable(one: Expression, scope: Scope): boolean {
-    if (scope.module.language !== 'javascript' || one.is !== 'item' || one.of.is !== 'name') return false
-    if (!scope.isFixed(one.of.name) || !this.isSettled(one.at, scope)) return false
-    const [owner, name] = [this.evaluate(one.of, scope), textOf(this.evaluate(one.at, scope))]
-    return owner.is === 'object' && name !== undefined && owner.members.has(name)
-  }
-
-  /** `route.Method()`, which only gives what the struct holds, is that. */
-  #handedOut({ to, args }: Extract<Expression, { is: 'call' }>, scope: Scope): Expression | undefined {
-    if (scope.module.language !== 'go' || to.is !== 'member' || args.length > 0) return undefined
-    const method = oneOf(this.evaluate(to, scope))
-    if (method.is !== 'function') return undefined
-    const [only, another] = method.code.body
-    const given = only?.is === 'return' && !another ? only.value : undefined
-    const isOwn =
-      given?.is === 'member' && given.of.is === 'name' && given.of.name === method.code.receiver?.name
-    return isOwn ? { ...given, of: to.of } : undefined
-  }
-
-  /** `conf.method == "any"`, `route.Method() == http.MethodGet` */
-  #asksStruct(parts: readonly Expression[], scope: Scope): boolean {
-    const isFixed = (part: Expression) =>
-      part.is === 'text' || (part.is === 'member' && this.evaluate(part.of, scope).is === 'outside')
-    const others = parts.filter((part) => !isFixed(part))
-    return (
-      others.length === 1 &&
-      others.every((part) => part.is === 'member' || (part.is === 'call' && this.#handedOut(part, scope)))
-    )
-  }
-
-  /** `self.is_open`: in Python, read from the class until the object is given a value of its own. */
-  #isOfClass({ of, name }: Extract<Expression, { is: 'member' }>, { module, object }: Scope): boolean {
-    return (
-      module.language === 'python' &&
-      of.is === 'name' &&
-      of.name === 'self' &&
-      object?.is === 'object' &&
-      object.type !== undefined &&
-      !object.open &&
-      !object.members.has(name) &&
-      !this.members.isUnsure(object, name)
-    )
-  }
-
-  /** Whether a constant of a package of Go is meant, in whatever file it stands. */
-  #isConstant(name: string, scope: Scope): boolean {
-    if (scope.module.language !== 'go' || scope.find(name)) return false
-    return this.tracer.names.siblings(scope.module).some(({ scope: own }) => own.isGiven(name))
-  }
-
-  /** `group is null`, where `group` is a router or another part of a framework. */
-  #isSomething(parts: readonly Expression[], sides: readonly Value[], scope: Scope): boolean {
-    const nothing = sides.findIndex((one) => one.is === 'constant' && one.value === null)
-    const other = sides[1 - nothing]
-    const asked = parts[1 - nothing]
-    const isThere =
-      (asked?.is === 'name' && scope.isThere(asked.name)) ||
-      isPartOfFramework(other) ||
-      /^(?:text|list)$/.test(other?.is ?? '') ||
-      (scope.module.language === 'go' && (other?.is === 'function' || isSureError(other))) ||
-      (/^(?:javascript|php)$/.test(scope.module.language) && isMade(other)) ||
-      (scope.module.language === 'php' &&
-        (other?.is === 'instance' || (other?.is === 'shaped' && typeof other.schema.type === 'string')))
-    // `method.getAnnotation(Open.class) == null`, where it has one
-    const isSure = other?.is === 'object' && other.isWhole && scope.module.language === 'java'
-    return nothing >= 0 && (isSure || (isThere && this.isSettled(parts[1 - nothing]!, scope)))
-  }
-
-  /** `c.Param("id") == ""`: a variable of the address always says something, and another one nothing. */
-  #isVariable(sides: readonly Value[]): boolean | undefined {
-    const { path, variables } = this.tracer.contract
-    const asked = sides.find((one) => one.is === 'input')
-    if (!asked || variables.length === 0 || !sides.some((one) => one.is === 'text' && one.text === ''))
-      return undefined
-    const [name] = [...path.members].find(([, input]) => input === asked.input) ?? []
-    return name === undefined ? undefined : variables.includes(name)
-  }
-
-  /** `token === undefined`, `token !== process.env.TOKEN`, where the request has none. */
-  #isMissing(sides: readonly Value[]): boolean | undefined {
-    const [other, another] = sides.filter((part) => part.is !== 'input' || !part.input.isAbsent)
-    if (!other || another) return undefined
-    const isNothing = other.is === 'constant' && other.value === null
-    const isSetting = other.is === 'outside' && other.path.startsWith('process.env.')
-    if (!isNothing && !isSetting && other.is !== 'text') return undefined
-    this.tracer.contract.missedAt ??= this.tracer.contract.replies.length
-    return isNothing
-  }
-
-  #compared(one: Expression, scope: Scope): Value {
-    const value = this.#filled(one, scope)
-    // In Go, a number that a struct literal leaves out is 0.
-    if (/^u?int\d*$/.test(typeNameOf(value)) && this.#isLeftOut(one, scope)) return constant(0)
-    const first = oneOf(value)
-    return first.is === 'text' && first.isSure ? first : value
-  }
-
-  /** In Go, a text that a struct literal leaves out is empty. */
-  #filled(one: Expression, scope: Scope): Value {
-    const value = this.evaluate(one, scope)
-    return typeNameOf(value) === 'string' && this.#isLeftOut(one, scope) ? text('') : value
-  }
-
-  /** In Go, a field that a struct literal leaves out has its zero value, unless it may have been set later. */
-  #isLeftOut(one: Expression, scope: Scope): boolean {
-    if (scope.module.language !== 'go' || one.is !== 'member') return false
-    const owner = this.evaluate(one.of, scope)
-    return (
-      owner.is === 'object' &&
-      !this.members.isUnsure(owner, one.name) &&
-      this.members.leavesOut(owner, one.name)
-    )
-  }
-
-  /** One of several values, of which one may be null. */
-  #chosen(one: Extract<Expression, { is: 'choice' }>, scope: Scope): Value {
-    if (takesFirst(one)) return this.evaluate(one.of[1]!, scope)
-    const listed = listedIn(one)
-    const sent =
-      listed && scope.module.language === 'javascript' ? oneOf(this.evaluate(listed, scope)) : unknown
-    if (sent.is === 'input' && sent.input.isPart) {
-      sent.input.resembles(list([]))
-      return sent
-    }
-    const holds = isOfDebugging(one.when) ? false : one.when && this.tracer.holds(one.when, scope)
-    if (holds !== undefined) return this.evaluate(one.of[holds ? 0 : 1]!, scope)
-    const asked = one.when && this.evaluate(one.when, scope)
-    const likely = allOf(asked)
-    // `version ? `/${version}` : ''`, where `version` was not passed.
-    const isNothing = likely.length > 0 && likely.every((part) => part.is === 'constant' && !part.value)
-    // `const start = env.PREFIX ? clean(env.PREFIX) : ''` is empty wherever it stands, so it has to be here, too.
-    const isOther =
-      isNothing ||
-      textOf(asked) === '' ||
-      likely.some((part) => part.is === 'constant' && part.value === false)
-    const [first, ...others] = isOther ? one.of.toReversed() : one.of
-    // `flag and request.args['name']`: the left side stands last here.
-    const [firstDoubt, restDoubt] = [one.holds !== 'any', one.holds !== 'all'].map(Number) as [number, number]
-    this.doubts += firstDoubt
-    const start = first && this.evaluate(first, where(scope, one.when, !isOther))
-    this.doubts -= firstDoubt
-    if (one.holds === 'any') this.tracer.contract.doubts(start)
-    // `to ?? app`, `options.access ?? 'members'`: the first was passed, so it is used.
-    const isPassed =
-      isPartOfFramework(start) || (scope.module.language === 'javascript' && Boolean(plainTextOf(start)))
-    if (one.holds === 'any' && isPassed && this.isSettled(first!, scope)) return start!
-    // `reflector.get('public', handler) || super.canActivate(context)`: the first decides, the rest never runs.
-    if (one.holds && start?.is === 'constant' && start.isSure && start.value === (one.holds === 'any'))
-      return start
-    // `page.data && !page.id`, where there is none
-    if (one.holds === 'all' && isUndefined(start)) return start!
-    // `reflector.get('roles', handler) || []`, where the handler has no such metadata
-    if (one.holds === 'any' && isUndefined(start) && others.length === 1) {
-      const other = this.evaluate(others[0]!, scope)
-      return other.is === 'list' ? { ...other, isSure: true } : other
-    }
-    // So is the address that is asked for.
-    if (one.holds === 'any' && start?.is === 'text' && start.isSure && start.text !== '') return start
-    // An object of a script is always true: `found || { message: 'OK' }`
-    if (one.holds === 'any' && scope.module.language === 'javascript' && isObject(start)) return start!
-    const kept = start && one.holds === 'any' ? notNull(start) : start
-    this.doubts += restDoubt
-    const otherwise = one.when ? where(scope, one.when, isOther) : where(scope, first, one.holds === 'all')
-    const all = [
-      ...(kept ? [kept] : []),
-      ...others.flatMap((part) => {
-        const value = this.evaluate(part, otherwise)
-        return one.holds === 'all' ? (falseIn(value, scope) ?? []) : value
-      }),
-    ]
-    this.doubts -= restDoubt
-    const parts = one.when && !isOther ? thereAt(one.when, one.of, all, scope) : all
-    // `settings.isCloud ? route.notice : undefined`, where the route has none
-    if (
-      one.when &&
-      parts.some(isUndefined) &&
-      parts.every((part) => isUndefined(part) || (part.is === 'constant' && part.value === null))
-    )
-      return unset
-    // `JSON.stringify(request.body || '{}')` says nothing of what is sent.
-    const isWritten = /^\s*[[{]/.test(plainTextOf(parts[1]) ?? '')
-    if (one.holds === 'any' && start?.is === 'input' && !isWritten) start.input.resembles(parts[1])
-    // `minutes || 5`, `filters ? conditionsOf(filters) : ''`
-    if (scope.module.language === 'javascript')
-      for (const part of one.when ? allOf(asked) : one.holds === 'any' ? [start] : [])
-        if (part?.is === 'input' && part.input.isPart) part.input.required ??= false
-    // `(request.query as Search).shelf || ''`: what the type says of it is no check.
-    if (scope.module.language === 'javascript' && one.holds === 'any' && first?.is === 'member') {
-      const sent = start?.is === 'input' ? undefined : oneOf(this.evaluate(first.of, scope))
-      if (sent?.is === 'input' && sent.input === this.tracer.contract.query)
-        sent.input.get(first.name).required ??= false
-    }
-    // `items || []`: what was made right here for want of another has nothing in it.
-    if (one.holds === 'any' && sizeOf(start) > 0 && parts.slice(1).every(isEmptyHolder)) return start!
-    const outcome = one.holds && outcomeOf(parts, one.holds === 'any')
-    if (outcome !== undefined) return decided(outcome)
-    // `router or APIRouter()`, where no router was passed: only the new one is more than its type.
-    const isMere = start?.is === 'outside' && start.data === undefined
-    const made = one.holds === 'any' && isMere ? parts.find(isPartOfFramework) : undefined
-    // `os.getenv('BASE') or '/api'` is the latter while the variable is unset.
-    const isUnset =
-      one.holds === 'any' && start?.is === 'text' && hasHole(start.text) && !start.text.replace(holes, '')
-    // `hasKey && isOpen`: what is sure of one of them is not sure of both.
-    const open = one.holds ? parts.map(unsure) : parts
-    const found = made ?? eitherOf(isUnset ? [...open.slice(1), start] : open)
-    // `isShort ? { id } : await load(id)`: what is sent is more than what is written here.
-    const { isAnswering, isAnonymous } = this.tracer.contract
-    const isOfAnswer = scope.module.language === 'javascript' && isAnswering && !isAnonymous
-    const isMore = parts.some((part, at) => !isKnown(part) && !saysUndefined([first!, ...others][at]!, scope))
-    // `const settings = row.settings || {}`: nobody knows what `settings.tasks` is.
-    if (isOfAnswer && one.holds === 'any' && found.is === 'object' && found.members.size === 0 && isMore)
-      return { ...found, open: true }
-    if (isOfAnswer && one.when && found.is === 'object' && isMore) {
-      const own = { ...found }
-      partlyKnown(this.tracer).add(own)
-      return own
-    }
-    const nothing = parts.find((part) => part.is === 'constant' && part.value === null)
-    // `$isOwner ? $payload->get('owner') : null` is null for some alone.
-    const isOpen = one.when && nothing && scope.module.language === 'php' && !parts.every(isKnown)
-    if (isOpen && allOf(found).every((part) => part === nothing)) return unknown
-    if (!nothing || !isKnown(found) || allOf(found).includes(nothing)) return found
-    const [known = unknown, ...rest] = allOf(found)
-    return { is: 'either', of: [known, ...rest, nothing] }
   }
 
   #join(parts: Value[], from: readonly Expression[]): Value {
@@ -985,7 +648,7 @@ export class Expressions {
     const args: Value[] = []
     const named = new Map<string, Value>()
     for (const { name, value, spread } of given) {
-      const said = isForeign ? this.#filled(value, scope) : this.evaluate(value, scope)
+      const said = isForeign ? this.settled.filled(value, scope) : this.evaluate(value, scope)
       // `respond(w, nil, order)`: a helper that asks for the error is told that there is none.
       const isNil =
         /^(?:go|java)$/.test(scope.module.language) && value.is === 'constant' && value.value === null
@@ -1017,10 +680,6 @@ export class Expressions {
 const writesLog =
   /(?:^|[.:\\])(?:console|s?log(?:s|ger|ging|rus|uru|4js)?|(?:\w*[Ll]ogger|[gG]et_?[Ll]og)\w*|zap|pino|winston|bunyan|tracing)(?:\(\))?(?:[.:]\w+\(\))*[.:]+(?:trace|debug|info|information|notice|warn|warning|error|fatal|critical|alert|emergency|verbose|log|print|write)(?:f|ln|w|context|async|information|debug|warning|error|trace|critical)?!?$|^(?:print|error_log|e?println!)$/i
 
-/** `Methods.GET`: a constant by its spelling, never assigned again. */
-const isConstantName = (one: Expression): one is Extract<Expression, { is: 'member' }> =>
-  one.is === 'member' && /^[A-Z][A-Z\d_]*$/.test(one.name)
-
 /** `versions[versions.length - 1]` */
 export const isLast = (at: Expression): boolean =>
   at.is === 'other' && at.parts[0]?.is === 'member' && at.parts[0].name === 'length'
@@ -1030,34 +689,6 @@ const namedIn = ({ fields, bases = [] }: { fields: readonly Field[]; bases?: rea
   fields.length > 0
     ? fields.map(({ name }) => name)
     : bases.flatMap((one) => (one.is === 'named' ? one.name.split('.').at(-1)! : []))
-
-const isMade = (value: Value | undefined) => /^(?:object|list|function|text|type)$/.test(value?.is ?? '')
-
-const typeNameOf = (value: Value): string =>
-  value.is === 'instance' && value.typed.type.is === 'named' ? value.typed.type.name : ''
-
-const isWritten = (value: Value): boolean =>
-  value.is === 'text' || (value.is === 'constant' && typeof value.value === 'number')
-
-/** Whether this is surely an object. A value that a package has made may be anything else. */
-const isObject = (value: Value | undefined) =>
-  value?.is === 'object' ||
-  value?.is === 'list' ||
-  (value?.is === 'shaped' && /^(?:object|array)$/.test(String(value.schema.type)))
-
-/** `rows && rows[0]`: objects of a script are true, so that only the null in place of one is left of it. */
-function falseIn(value: Value, { module }: Scope): Value | undefined {
-  if (module.language !== 'javascript') return value
-  const left = allOf(value).flatMap((one) => {
-    if (!isObject(notNull(one))) return [one]
-    return isObject(one) ? [] : [constant(null)]
-  })
-  return left.length > 0 ? eitherOf(left) : undefined
-}
-
-const isEmptyHolder = (value: Value) => /^(?:object|list)$/.test(value.is) && sizeOf(value) === 0
-
-const isPartOfFramework = (value: Value | undefined) => value?.is === 'outside' && value.data !== undefined
 
 function partsGiven({ code, module }: Located<'type'>, at: Value): Value {
   const parts = (at.is === 'list' ? at.items : [at]).map((one) => {
@@ -1099,19 +730,6 @@ const nameOf = (one: Expression | undefined): string => {
   return one?.is === 'choice' ? nameOf(one.of[0]) : 'value'
 }
 
-/** `path === '/news' || path === '/hours'`, where enough is known of it. */
-function outcomeOf(parts: readonly Value[], enough: boolean): boolean | undefined {
-  const said = parts.map((part) => {
-    if (part.is === 'constant' && typeof part.value === 'boolean') return part.isSure ? part.value : undefined
-    return part.is === 'shaped' && part.schema.type === 'boolean' ? undefined : null
-  })
-  if (said.includes(null)) return undefined
-  return said.includes(enough) ? enough : said.includes(undefined) ? undefined : !enough
-}
-
-const unsure = (value: Value): Value =>
-  value.is === 'constant' && typeof value.value === 'boolean' ? { is: 'constant', value: value.value } : value
-
 const copyOf = (value: Value): Value =>
   value.is === 'object' ? { ...value, members: new Map(value.members) } : value
 
@@ -1128,22 +746,4 @@ function ifThere(
     value.is === 'shaped' ? listOf(value.schema.type).includes('null') : isNothing(value)
   if (!isIfThere || !isKnown(found) || !allOf(of).some(mayLack) || allOf(found).some(isNothing)) return found
   return { is: 'either', of: [...allOf(found), constant(null)] }
-}
-
-/** `Array.isArray(id) ? id[0] : id`: one is enough. */
-function takesFirst({ when, of: [first, other] }: Extract<Expression, { is: 'choice' }>): boolean {
-  const asks = when?.is === 'call' && when.to.is === 'member' && when.to.name === 'isArray'
-  const isFirst =
-    asks && first?.is === 'item' && first.at.is === 'constant' && /^(?:name|member)$/.test(first.of.is)
-  return isFirst && JSON.stringify(first.of) === JSON.stringify(other)
-}
-
-/** `Array.isArray(ids) ? ids : [ids]`, `typeof ids === 'object' ? ids : [ids]`: a list, of which one alone may be sent. */
-function listedIn({
-  when,
-  of: [first, other],
-}: Extract<Expression, { is: 'choice' }>): Expression | undefined {
-  const [one, another] = other?.is === 'list' ? other.items : []
-  const isSame = when && first && one && !another && JSON.stringify(first) === JSON.stringify(one)
-  return isSame ? first : undefined
 }

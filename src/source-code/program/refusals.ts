@@ -1,7 +1,8 @@
+import { type JsonObject, recordOf } from '../../base/record'
 import type { Reply } from './contract'
-import { membersOf, textOf, type Value } from './values'
+import { membersOf, oneOf, textOf, type Value } from './values'
 
-// How handlers of Go say that they refuse a request.
+// How handlers say that they refuse a request.
 
 /** Errors alone were answered, or given back. */
 export const isRefusal = (statuses: readonly string[], returned: Value | undefined): boolean => {
@@ -33,3 +34,12 @@ const saysFailure = (body: Value | undefined): boolean =>
     const code = /^(?:code|err_?(?:code|no)|status)$/i.test(name) && value.is === 'constant' ? value.value : 0
     return typeof code === 'number' && code !== 0 && Math.floor(code / 100) !== 2
   })
+
+/** `return {'error': 'Which?'}, 400`, `return Response(status=400)` */
+export function saysRefusal(returned: Value): boolean {
+  const one = oneOf(returned)
+  const [, second] = one.is === 'list' ? one.items : []
+  const status =
+    second?.is === 'constant' ? second.value : one.is === 'outside' && recordOf(one.data as JsonObject).status
+  return /^4\d\d$/.test(`${status}`)
+}

@@ -9,7 +9,10 @@ import {
   type Statement,
   type Type,
 } from '../code'
+import { Assignments } from './assignments'
+import { Branches } from './branches'
 import { Calls } from './calls'
+import { Conditions } from './conditions'
 import { Contract } from './contract'
 import { Expressions } from './expressions'
 import type { Following, Frame } from './following'
@@ -20,6 +23,7 @@ import { Members } from './members'
 import { Names } from './names'
 import type { Call, Derived, Given, Knowledge, Tracing } from './natives'
 import type { Program } from './program'
+import { Settled } from './settled'
 import { Statements } from './statements'
 import {
   allOf,
@@ -87,7 +91,11 @@ export class Tracer implements Following {
   readonly #given: ReadonlyMap<string, Given>
   readonly #members: Members
   readonly #instances = new Instances(this)
+  readonly #branches = new Branches()
+  readonly #conditions = new Conditions(this, this.#branches)
+  readonly #assignments: Assignments
   readonly #statements: Statements
+  readonly #settled: Settled
   readonly #expressions: Expressions
   readonly #calls: Calls
 
@@ -116,8 +124,10 @@ export class Tracer implements Following {
     this.#derived = new Map(knowledge.flatMap(({ derived = {} }) => Object.entries(derived)))
     this.#given = new Map(knowledge.flatMap(({ given = {} }) => Object.entries(given)))
     this.#members = new Members(this, natives, properties)
-    this.#statements = new Statements(this, this.#members)
-    this.#expressions = new Expressions(this, this.#members)
+    this.#assignments = new Assignments(this, this.#members, this.#branches)
+    this.#statements = new Statements(this, this.#members, this.#assignments, this.#branches)
+    this.#settled = new Settled(this, this.#members)
+    this.#expressions = new Expressions(this, this.#members, this.#settled, this.#branches)
     this.#calls = new Calls(this, this.#members, natives)
   }
 
@@ -463,19 +473,19 @@ export class Tracer implements Following {
   }
 
   holds(test: Expression, scope: Scope): boolean | undefined {
-    return this.#statements.holds(test, scope)
+    return this.#conditions.holds(test, scope)
   }
 
   get doubts(): number {
-    return this.#statements.doubts
+    return this.#branches.doubts
   }
 
   get branches(): number {
-    return this.doubts + this.#expressions.doubts
+    return this.doubts + this.#branches.alternatives
   }
 
   get isCatching(): boolean {
-    return this.#statements.catching > 0
+    return this.#branches.catching > 0
   }
 
   get isCertain(): boolean {
@@ -483,15 +493,15 @@ export class Tracer implements Following {
   }
 
   isEmpty(one: Expression, scope: Scope): boolean {
-    return this.#expressions.isEmpty(one, scope)
+    return this.#settled.isEmpty(one, scope)
   }
 
   isSettled(one: Expression, scope: Scope): boolean {
-    return this.#expressions.isSettled(one, scope)
+    return this.#settled.isSettled(one, scope)
   }
 
   assign(to: Expression, value: Value, scope: Scope): void {
-    this.#statements.assign(to, value, scope)
+    this.#assignments.assign(to, value, scope)
   }
 
   typed(value: Value | undefined, typed: Typed): Value {
@@ -518,7 +528,7 @@ export class Tracer implements Following {
   }
 
   bind(to: Pattern, value: Value, scope: Scope, set: (name: string, value: Value) => void): void {
-    this.#statements.bind(to, value, scope, set)
+    this.#assignments.bind(to, value, scope, set)
   }
 
   callOf(args: Value[], module: Module, line = 1): Call {

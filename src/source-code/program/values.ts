@@ -666,3 +666,15 @@ export class Scope {
 
 /** A type as it is meant here, where names may stand for others. */
 export const typedIn = ({ module, types }: Scope, type: Type): Typed => ({ type, module, bound: types })
+
+export const isPartOfFramework = (value: Value | undefined) =>
+  value?.is === 'outside' && value.data !== undefined
+
+/** One that a class of the program has made. */
+export const instanceOf = ({
+  code,
+  module,
+}: Pick<Located<'type'>, 'code' | 'module'>): Located<'instance'> => ({
+  is: 'instance',
+  typed: { type: { is: 'named', name: code.name, of: [] }, module },
+})

@@ -30,7 +30,7 @@ export function mayRefuse(tracer: Tracing, value: Value): boolean {
 }
 
 /** `if not sso.check(request): …`, `return sso.check(request)`: code that isn't here decides about the request. */
-export function asksOthers(tracer: Tracing, { code, scope }: Located<'function'>): boolean {
+function asksOthers(tracer: Tracing, { code, scope }: Located<'function'>): boolean {
   const source = tracer.program.excerpt(scope.module.path, code.line, code.lastLine)
   return [...source.matchAll(asked)].some(([, name = '']) => {
     const [first = ''] = name.split('.')

@@ -1,5 +1,6 @@
 import type { Expression, Field, FunctionCode, Mark, Type, TypeCode } from '../code'
 import { argumentOf, callsIn, markOf, namedArgument, plain, respelled, textArgument } from './basics'
+import { isFetchedLater } from './java-inclusion'
 import { shapeOf } from './java-serializers'
 import type { Habits, Kinds } from './rules'
 
@@ -65,6 +66,7 @@ const onlyTaken: Mark = {
 }
 
 const ignored: Mark = { name: 'JsonIgnore', args: [], line: 0 }
+const nullable: Mark = { name: 'Nullable', args: [], line: 0 }
 
 /**
  * `@JsonCreator Status(@JsonProperty("is_ready") boolean ready)`: Jackson calls the field so in both directions, unless
@@ -145,7 +147,7 @@ export const hiddenByBean = (owner: TypeCode, spelling: string | undefined): rea
 
 /** All that is written of an object, with what the program's own constraints ask of it. */
 export function writtenOfBean(owner: TypeCode, habits: Habits): readonly Field[] {
-  const { refusingNull, knowsParameters, views } = habits
+  const { refusingNull, knowsParameters, views, lacksUnfetched } = habits
   const found = fieldsOfBean(owner, habits)
   // `@JsonGetter("id") Long getReference()` takes the place of `getId()`.
   const said = new Set(found.map(nameSaid))
@@ -153,6 +155,9 @@ export function writtenOfBean(owner: TypeCode, habits: Habits): readonly Field[]
     .filter((field) => nameSaid(field) !== undefined || !said.has(field.name))
     .filter((field) => !views || isSeen(field, owner, views))
     .map(writtenLike)
+    .map((field) =>
+      lacksUnfetched && isFetchedLater(field) ? { ...field, marks: [...field.marks, nullable] } : field,
+    )
   const all = shown.map((field) => {
     const said = saidByCreator(owner, field, knowsParameters)
     return said.length > 0 ? { ...field, marks: [...field.marks, ...said] } : field
@@ -203,6 +208,8 @@ function fieldsOfBean(owner: TypeCode, habits: Habits): readonly Field[] {
     const name = propertyOf(method)
     return name === undefined ? [] : [{ name, method }]
   })
+  // A class with neither may be written by something else than Jackson.
+  const hasOpenPart = getters.length > 0 || owner.fields.some(({ exported, fixed }) => exported && !fixed)
   const told = new Set<FunctionCode>()
   const fields = owner.fields.map((field): Field => {
     if (field.fixed) return field
@@ -217,7 +224,7 @@ function fieldsOfBean(owner: TypeCode, habits: Habits): readonly Field[] {
         return { ...field, marks: [...field.marks, onlyTaken] }
       const isRead = isLombok(owner) || isLombok(field)
       if (!isRead && markOf(field, 'Transient')) return { ...field, hidden: true }
-      if (!hasAllFields && getters.length > 0 && isClosed(field, owner, habits))
+      if (!hasAllFields && hasOpenPart && isClosed(field, owner, habits))
         return isSet(field, owner)
           ? { ...field, marks: [...field.marks, onlyTaken] }
           : { ...field, hidden: true }

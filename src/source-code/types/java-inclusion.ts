@@ -37,3 +37,21 @@ export function mayBeNull({ name, type, value, marks }: Field): boolean {
   const isNull = value?.is === 'constant' && value.value === null
   return !isPrimitive(type) && !isSaid && name !== 'id' && (!value || isNull)
 }
+
+/**
+ * What Hibernate fetches only when it is asked for: lists, unless they are `EAGER`, and others that are `LAZY`. Whoever
+ * writes such a field in a way of its own asks for it.
+ */
+export function isFetchedLater(field: Field): boolean {
+  const relation = markOf(field, 'OneToMany', 'ManyToMany', 'ElementCollection', 'OneToOne', 'ManyToOne')
+  if (!relation || namedArgument(markOf(field, 'JsonSerialize')?.args ?? [], 'using')) return false
+  const fetch = JSON.stringify(namedArgument(relation.args, 'fetch') ?? '')
+  return relation.name.endsWith('ToOne') ? fetch.includes('"LAZY"') : !fetch.includes('"EAGER"')
+}
+
+/** `@NotNull Integer rows = 10`: a request that leaves it out fulfils that. */
+export function isFulfilledWithout({ value }: Field, constraint: Mark): boolean {
+  if (!value || (value.is === 'constant' && value.value === null)) return false
+  const text = plain(value)
+  return constraint.name === 'NotNull' || (typeof text === 'string' && text.trim() !== '')
+}

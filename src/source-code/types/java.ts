@@ -38,7 +38,7 @@ import {
   writerOfBean,
   writtenOfBean,
 } from './java-beans'
-import { mayBeNull, omitsOf } from './java-inclusion'
+import { isFulfilledWithout, mayBeNull, omitsOf } from './java-inclusion'
 import { saidElsewhere } from './java-mixins'
 import { javaPages, linked } from './java-pages'
 import { readerOf, serializerOf, shapeOf, writtenAs } from './java-serializers'
@@ -192,8 +192,10 @@ export const javaTypes: TypeRules = {
       own?.args.some((one) => !one.name || one.name === 'value') ? own : undefined,
       'value',
     )
-    const groups = groupsOf(field)
-    const isAsked = markOf(field, ...needing, 'NonNull') !== undefined
+    const isAsked = field.marks.some(
+      (mark) => mark.name === 'NonNull' || (needing.includes(mark.name) && !isFulfilledWithout(field, mark)),
+    )
+    const groups = isAsked ? groupsOf(field) : undefined
     const flat = markOf(field, 'JsonUnwrapped')
     return {
       name: name ?? field.name,

@@ -132,6 +132,8 @@ export interface Habits {
   views?: ReadonlySet<string> | undefined
   /** Java: Jackson knows the names of parameters, as Spring Boot has it set up. */
   knowsParameters?: boolean
+  /** Java: what Hibernate hasn't fetched from the database yet is written as null. */
+  lacksUnfetched?: boolean
   /** Java: the program's own constraints that null doesn't fulfil. */
   refusingNull?: ReadonlySet<string>
 }

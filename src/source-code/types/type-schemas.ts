@@ -1,7 +1,7 @@
 import { canonicalJson } from '../../base/canonical-json'
 import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
 import { uniqueName } from '../../base/unique-name'
-import { type Argument, type Field, named, type Type, type TypeCode } from '../code'
+import { type Field, named, type Type, type TypeCode } from '../code'
 import type { LanguageId } from '../languages/languages'
 import { basicSchema, heldBy, wrappedBy } from '../program/holding'
 import { fieldsIn, type Meaning } from '../program/meanings'
@@ -14,7 +14,6 @@ import {
   membersOf,
   oneOf,
   plainTextOf,
-  Scope,
   type Typed,
   unknown,
   type Value,
@@ -36,7 +35,9 @@ import {
   withProperties,
 } from './combined'
 import { addsNoFields, isNullAtFirst, isReference } from './csharp-references'
+import { choiceNamed, enumeration } from './enumerations'
 import { isFetched } from './fetched-rows'
+import { isOwnField, isSerializer, isVagueField, valueSet, withConstants } from './field-values'
 import { askedIn, sentFor, withGiven, withGroups, withSent } from './given'
 import { emptiedFields } from './go-emptied'
 import {
@@ -200,15 +201,6 @@ export abstract class TypeSchemas extends NamedSchemas {
     return recordOf(items ?? additionalProperties)
   }
 
-  /** `kind: Kind.Car` */
-  #choiceNamed(typed: Typed): string | number | undefined {
-    const [, of, name] = (typed.type.is === 'named' && /^(\w+)\.(\w+)$/.exec(typed.type.name)) || []
-    const meaning = of ? this.tracer.meanings.of({ ...typed, type: named(of) }) : undefined
-    if (meaning?.is !== 'defined' || meaning.code.sort !== 'enum') return undefined
-    const field = meaning.code.fields.find((one) => one.name === name)
-    return field && typeRules[meaning.module.language].choice(field, meaning.code, this.habits)
-  }
-
   #foreign(meaning: Extract<Meaning, { is: 'foreign' }>, typed: Typed, depth: number): JsonObject {
     const { language } = typed.module
     const held = heldBy(meaning, language)
@@ -222,7 +214,7 @@ export abstract class TypeSchemas extends NamedSchemas {
       return this.named(name + nameOfSchema(inner), wrap(inner, this.habits.instead))
     }
     if (!held) {
-      const chosen = language === 'javascript' ? this.#choiceNamed(typed) : undefined
+      const chosen = language === 'javascript' ? choiceNamed(this, typed) : undefined
       if (chosen !== undefined) return { const: chosen }
       const names = typeRules[language].choices?.[name]
       const spelling = this.habits.choices
@@ -352,7 +344,7 @@ export abstract class TypeSchemas extends NamedSchemas {
       ) ??
       this.#oneOfKinds(meaning, depth) ??
       (isForNothing(meaning) ? { type: 'object', properties: {}, additionalProperties: false } : undefined) ??
-      (isChoice ? this.#enum(meaning, depth) : this.#defined(meaning, depth))
+      (isChoice ? enumeration(this, meaning, depth) : this.#defined(meaning, depth))
     const schema = leftOut.length > 0 ? this.#without(whole, leftOut) : whole
     const both = isChoice ? schema : this.#withSent(schema, meaning, depth)
     this.words = words
@@ -403,60 +395,13 @@ export abstract class TypeSchemas extends NamedSchemas {
     return undefined
   }
 
-  #enum(
-    { code, module, bound }: Meaning & { is: 'defined' },
-    depth: number,
-    habits = this.habits,
-  ): JsonObject {
-    const { choice, chosen, tagged, held } = typeRules[module.language]
-    const choices = code.fields.flatMap((field) => {
-      const name = choice(field, code, habits) ?? this.#choiceIn(field, module)
-      return name === undefined ? [] : [{ name, type: tagged && (held ? held(field, code) : field.type) }]
-    })
-    // `RED = colours.red()`: without one of them, the others aren't all.
-    if (module.language === 'python' && choices.length < code.fields.filter((one) => !one.hidden).length)
-      return {}
-    const plain = choices.filter(({ type }) => !type).map(({ name }) => name)
-    const { tag, content, isBare } = tagged?.(code) ?? {}
-    if (plain.length === choices.length && !tag) {
-      const type = plain.every((one) => typeof one === 'number') ? 'integer' : 'string'
-      const written = plain.length > 0 ? undefined : chosen?.(code, habits)
-      return plain.length > 0
-        ? { type, enum: plain }
-        : written
-          ? this.ofType({ type: written, module }, depth + 1)
-          : {}
-    }
-    const part = (name: string, schema: JsonObject): JsonObject => ({
-      type: 'object',
-      properties: { [name]: schema },
-      required: [name],
-    })
-    const written = choices.flatMap(({ name, type }): JsonObject[] => {
-      if (!type) return tag ? [part(tag, { const: name })] : isBare ? [{ type: 'null' }] : []
-      const held = this.ofType({ type, module, bound }, depth + 1)
-      if (isBare) return [held]
-      if (!tag) return [part(String(name), held)]
-      return [joined([part(tag, { const: name }), content ? part(content, held) : this.resolved(held)])]
-    })
-    const isListed = plain.length > 0 && !tag && !isBare
-    return { oneOf: [...(isListed ? [{ type: 'string', enum: plain }] : []), ...written] }
-  }
-
-  /** `RED = Colours.RED` of Python is what that stands for. */
-  #choiceIn({ value, hidden }: Field, module: Module): string | number | undefined {
-    if (module.language !== 'python' || !value || hidden) return undefined
-    const said = oneOf(this.tracer.evaluate(value, module.scope))
-    return said.is === 'constant' && typeof said.value === 'number' ? said.value : plainTextOf(said)
-  }
-
   /** A field may write its choices in another way than all others of their type. */
   #writtenAs(choices: string | undefined, typed: Typed, depth: number): JsonObject {
     const meaning = choices === undefined ? undefined : this.tracer.meanings.of(typed)
     if (meaning?.is === 'form' && meaning.type.is === 'nullable')
       return orNull(this.#writtenAs(choices, { ...meaning.typed, type: meaning.type.of }, depth))
     return meaning?.is === 'defined' && meaning.code.sort === 'enum'
-      ? this.#enum(meaning, depth, { choices })
+      ? enumeration(this, meaning, depth, { choices })
       : this.ofType(typed, depth + 1)
   }
 
@@ -652,17 +597,19 @@ export abstract class TypeSchemas extends NamedSchemas {
     let more: unknown
     const { written } = typeRules[language]
     for (const one of written?.(owner, this.habits) ?? owner.fields) {
-      const field = language === 'java' ? this.#withConstants(one, owner, at) : one
+      const field = language === 'java' ? withConstants(this.tracer, one, owner, at) : one
       const property = typeRules[language].property(field, owner, this.#isSent)
       if (!property || (property.isRelated && !isFetched(this.tracer, field.name))) continue
       // `name: str = fields.Email()` is checked by what it is set to.
       const checking =
-        language === 'python' && field.value?.is === 'call' ? this.#valueOf(field, at, owner) : undefined
+        language === 'python' && field.value?.is === 'call'
+          ? valueSet(this.tracer, field, at, owner)
+          : undefined
       const isField = checking?.is === 'outside' && checking.path === 'field'
       const isChecked = isField && !isVagueField(checking)
       const typed = isChecked ? undefined : field.type && at(field.type)
       if (typed && this.#isUnseen(typed)) continue
-      const value = typed ? undefined : (checking ?? this.#valueOf(field, at, owner))
+      const value = typed ? undefined : (checking ?? valueSet(this.tracer, field, at, owner))
       const shape = Shape.in(value ?? (isField ? checking : undefined))
       // A field of Python without a type is data only if it says so itself.
       if (language === 'python' && !typed && !shape && !isOwnField(field)) continue
@@ -783,19 +730,6 @@ export abstract class TypeSchemas extends NamedSchemas {
     return isEmpty(schema) ? { 'x-discovery-incomplete': ['type'] } : schema
   }
 
-  /** `@JsonProperty(Fields.SHOP)`: what stands there in place of a text. */
-  #withConstants(field: Field, code: TypeCode, at: (type: Type) => Typed): Field {
-    const isNamed = ({ value }: Argument) => value.is === 'name' || value.is === 'member'
-    if (!field.marks.some(({ args }) => args.some(isNamed))) return field
-    const { module } = at({ is: 'unknown' })
-    const scope = new Scope(module, module.scope, { is: 'type', code, module, statics: new Map() })
-    const meant = (arg: Argument): Argument => {
-      const said = isNamed(arg) ? plainTextOf(this.tracer.evaluate(arg.value, scope)) : undefined
-      return said === undefined ? arg : { ...arg, value: { is: 'text', value: said } }
-    }
-    return { ...field, marks: field.marks.map((mark) => ({ ...mark, args: mark.args.map(meant) })) }
-  }
-
   /** What a field holds without some members: a component of its own where it has one, as that may hold itself. */
   #part(typed: Typed | undefined, held: JsonObject, names: readonly unknown[], depth: number): JsonObject {
     if (!typed || !holdsReference(held)) return this.#without(held, names)
@@ -826,41 +760,7 @@ export abstract class TypeSchemas extends NamedSchemas {
     const whole = written && by?.each ? by.each(written) : written
     return whole && isNullable ? orNull(whole) : whole
   }
-
-  #valueOf(
-    { value }: Field,
-    at: (type: Type) => Typed,
-    { fields }: Pick<TypeCode, 'fields'>,
-  ): Value | undefined {
-    const { module } = at({ is: 'unknown' })
-    if (!value) return undefined
-    // `KINDS = [('new', 'New')]`, `kind = CharField(choices=KINDS)`
-    const names =
-      value.is === 'call' && module.language === 'python' ? value.args.map((one) => one.value) : []
-    const beside = names.flatMap((one) =>
-      one.is === 'name' ? fields.filter(({ name }) => name === one.name) : [],
-    )
-    const scope = beside.length > 0 ? new Scope(module, module.scope) : module.scope
-    for (const one of beside)
-      if (one.value) scope.names.set(one.name, this.tracer.evaluate(one.value, module.scope))
-    return this.tracer.evaluate(value, scope)
-  }
 }
-
-/** `names: list[str] = fields.List(Name())`: here its type says more. */
-const isVagueField = (value: Value): boolean => {
-  const schema = Shape.in(value)?.schema ?? {}
-  return isEmpty(schema) || (schema.type === 'array' && isEmpty(schema.items))
-}
-
-/**
- * `amount = MoneyField()`, `owner = OwnerSerializer()`, `name = field_of(Order, 'name')`: data of a kind that the program or
- * a package has made.
- */
-const isOwnField = (field: Field): boolean => /(?:Field|Serializer)$|(?:^|_)field(?:_|$)/.test(makerOf(field))
-const isSerializer = (field: Field): boolean => makerOf(field).endsWith('Serializer')
-const makerOf = ({ value }: Field): string =>
-  value?.is === 'call' && (value.to.is === 'name' || value.to.is === 'member') ? value.to.name : ''
 
 export const emptyOwner: TypeCode = {
   sort: 'interface',

@@ -79,6 +79,11 @@ function valuesOf(way: Way, place: 'header' | 'cookie' | 'query'): Thing {
   return values
 }
 
+/** The types of what a request is handed over as: methods may have namesakes for each. */
+const kinds = new WeakMap<Thing, readonly string[]>()
+const isHandedOver =
+  /^(?:Http(?:Context|Request|Response)|ClaimsPrincipal|IPrincipal|ClaimsIdentity|IIdentity|AuthenticationState)$/
+
 const users = new WeakMap<Way, Thing>()
 
 /** `User` is there for all requests, but says nothing of who sends an anonymous one. */
@@ -100,6 +105,7 @@ function userOf(way: Way): Thing {
       return own ? way.call(started(own, true), [user, ...args]) : nobody()
     })
   })
+  kinds.set(user, ['ClaimsPrincipal', 'IPrincipal'])
   users.set(way, user)
   return user
 }
@@ -108,8 +114,6 @@ interface Context extends Of<'object'> {
   response: Of<'object'>
 }
 const contexts = new WeakMap<Way, Context>()
-/** The types of what a request is handed over as: methods may have namesakes for each. */
-const kinds = new WeakMap<Thing, string>()
 
 function contextOf(way: Way): Context {
   const known = contexts.get(way)
@@ -128,7 +132,7 @@ function contextOf(way: Way): Context {
     (name) => (name === 'User' ? userOf(way) : unknown),
   )
   const context = { ...made, response }
-  kinds.set(context, 'HttpContext').set(request, 'HttpRequest').set(response, 'HttpResponse')
+  kinds.set(context, ['HttpContext']).set(request, ['HttpRequest']).set(response, ['HttpResponse'])
   way.requests.add(context).add(request)
   contexts.set(way, context)
   return context
@@ -243,8 +247,7 @@ const languageOf = (signIns: readonly SignIn[] = []): Language => ({
   lacking,
   areFieldsFixed: true,
   isOf(one, name) {
-    const kind = kinds.get(one)
-    return kind && /^Http(?:Context|Request|Response)$/.test(name) ? kind === name : undefined
+    return isHandedOver.test(name) ? kinds.get(one)?.includes(name) : undefined
   },
   call,
   make(_, { path, args }) {

@@ -1,12 +1,11 @@
 import { type JsonObject, recordOf } from '../../../base/record'
 import { type FunctionCode, returnedIn, type Type } from '../../code'
 import { noteHandedOn, noteOwnChecks } from '../../libraries/csharp-validation'
-import { givesNothing } from '../../program/calls'
 import type { Contract, Reply } from '../../program/contract'
 import type { Meaning } from '../../program/meanings'
 import type { Tracing } from '../../program/natives'
 import { Noted } from '../../program/once'
-import { isVague } from '../../program/vague'
+import { givesNothing, isVague } from '../../program/vague'
 import {
   allOf,
   constant,

@@ -1,7 +1,7 @@
 import type { FunctionCode, Mark, TypeCode } from '../../code'
-import { givesNothing } from '../../program/calls'
 import { projectAround } from '../../program/links/csharp'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
+import { givesNothing } from '../../program/vague'
 import { hole, type Module, oneOf, outside, pathIn, text, type Value } from '../../program/values'
 import { each } from '../../types/basics'
 import type { Framework } from '../framework'

@@ -680,7 +680,7 @@ function knownByPath(way: Way, path: string, args: Given): Thing | undefined {
 }
 
 /** `"/login".matches("/log.*")` */
-export function fitsWhole(pattern: string | undefined, text: string | undefined): Thing {
+function fitsWhole(pattern: string | undefined, text: string | undefined): Thing {
   const test = pattern === undefined || text === undefined ? undefined : fitting(`^(?:${pattern})$`)
   return test ? plain(test(text!)) : unknown
 }

@@ -6,6 +6,7 @@ import { standsBefore } from './gateways'
 import { goTogether, holdsFor } from './modules'
 import type { Asked } from './request-matchers'
 import { type Chain, chainsOf, decided, inAll, taking } from './security-chains'
+import { sessionCookie } from './sign-in'
 import { usualSignIns } from './usual-chain'
 
 // What the chains of Spring Security do with a request: those of a gateway, and then that of the program.
@@ -97,7 +98,7 @@ export const needHeader = ({ contract }: Reading, name: string): void =>
   void Object.assign(contract.header.get(name), { schema: { type: 'string' }, required: true })
 
 /** Unless a program says otherwise, whoever changes something has to send the token that its session has. */
-function noteForgery({ contract }: Reading, chains: readonly Chain[], asked: Asked): void {
+function noteForgery({ tracer, contract, route }: Reading, chains: readonly Chain[], asked: Asked): void {
   const isSafe = /^(?:GET|HEAD|OPTIONS)$/.test(contract.method)
   for (const { forgery, ways } of isSafe ? [] : chains) {
     const isBearer = ({ name }: SignIn) => name === 'bearerAuth'
@@ -107,5 +108,9 @@ function noteForgery({ contract }: Reading, chains: readonly Chain[], asked: Ask
     const input = contract.header.get(forgery.header)
     input.schema = { type: 'string' }
     input.required = !forgery.isForSome && !ways.some(isBearer)
+    if (!input.required) continue
+    // People have a session before they sign in; other tokens are compared with a cookie of their own.
+    const cookie = forgery.header === 'X-XSRF-TOKEN' ? 'XSRF-TOKEN' : sessionCookie(tracer, route.module.path)
+    Object.assign(contract.cookie.get(cookie), { schema: { type: 'string' }, required: true })
   }
 }

@@ -19,7 +19,7 @@ import { fieldsRead } from './fields-read'
 import { hasEmptyDefault } from './handler-guard'
 import { noteNumbers, sentInstead } from './jackson'
 import { servletResponse } from './servlet-answers'
-import { isToldErrors } from './told-errors'
+import { toleratesErrors } from './told-errors'
 import { groupsChecked } from './validation'
 
 // What a request has to bring for the arguments of a handler.
@@ -124,6 +124,7 @@ export function argumentFor(
       if (properties.length === 0) return note(sent.get(name))
       const binding = typed && bindingOf(tracer, typed)
       const own = new Map<string, string[]>()
+      const needed = new Set<string>()
       const meaning = typed && tracer.meanings.of(typed)
       const type = meaning?.is === 'defined' ? meaning.code : undefined
       const asked = askedIn(whole, groupsChecked(tracer, marks, parameter))
@@ -153,10 +154,11 @@ export function argumentFor(
         own.set(field, [field])
         const input = sent.get(field)
         input.schema = property
-        const isNeeded = asked.includes(one) || binding?.isNeeded(field)
-        if (isNeeded && !isToldErrors(method.code, parameter)) input.required = true
+        if (!asked.includes(one) && !binding?.isNeeded(field)) continue
+        needed.add(field)
+        if (!toleratesErrors(contract, method.code, parameter)) input.required = true
       }
-      filled.set(contract, [...(filled.get(contract) ?? []), { parameter, sent, names: own }])
+      filled.set(contract, [...(filled.get(contract) ?? []), { parameter, sent, names: own, needed }])
       return instance
     }
     default: {
@@ -168,20 +170,27 @@ export function argumentFor(
 }
 
 /** Objects that a request has filled field by field, with what each field is called there. */
-const filled = new WeakMap<Contract, { parameter: Parameter; sent: Input; names: Map<string, string[]> }[]>()
+const filled = new WeakMap<Contract, Filled[]>()
+interface Filled {
+  parameter: Parameter
+  sent: Input
+  names: ReadonlyMap<string, readonly string[]>
+  /** What is checked before the handler looks at anything. */
+  needed: ReadonlySet<string>
+}
 
-/** Takes out fields that a handler never looks at. */
+/** Takes out fields that nobody ever looks at. */
 export function forgetUnread(contract: Contract, code: FunctionCode): void {
   const kept = new Set<string>()
   const dropped: [Input, string][] = []
-  for (const { parameter, sent, names } of filled.get(contract) ?? []) {
+  for (const { parameter, sent, names, needed } of filled.get(contract) ?? []) {
     const read = fieldsRead(contract, code, parameter)
     const fields = new Set([...names.keys()].map((one) => one.toLowerCase()))
     // What is no field may look at any.
     const isAll = !read || [...read].some((one) => !fields.has(one))
     for (const [field, all] of names)
       for (const name of all)
-        if (isAll || read.has(field.toLowerCase()) || sent.get(name).required) kept.add(name)
+        if (isAll || read.has(field.toLowerCase()) || needed.has(field)) kept.add(name)
         else dropped.push([sent, name])
   }
   for (const [sent, name] of dropped) if (!kept.has(name)) sent.members.delete(name)

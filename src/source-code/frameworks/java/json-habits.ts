@@ -195,6 +195,8 @@ const toldOf = onceAround((tracer, file) => {
     mixins: mixinsIn(tracer, file, code),
     hasAllFields: setsVisibility(code, 'FIELD|ALL', 'ANY'),
     hasOnlyFields: setsVisibility(code, 'GETTER', 'NONE'),
+    lacksUnfetched:
+      /\bnew\s+Hibernate\w*Module\(/.test(code) && switched('FORCE_LAZY_LOADING', code) !== true,
     language: undefined,
     ...otherIn(tracer, file, code),
   }
@@ -220,6 +222,7 @@ const plainHabits: Habits = {
   mixins: undefined,
   hasAllFields: false,
   hasOnlyFields: false,
+  lacksUnfetched: false,
 }
 
 /** Notes how the JSON of a file is written. */

@@ -51,7 +51,7 @@ export const allOfThem = (all: readonly Matcher[]): Matcher => ({
   exactness: Math.max(0, ...all.map(({ exactness }) => exactness)),
 })
 
-export const noneOf = (all: readonly Matcher[]): Matcher => ({
+const noneOf = (all: readonly Matcher[]): Matcher => ({
   fits: (asked) => negated(anyOf(all).fits(asked)),
   exactness: 1,
 })

@@ -1,4 +1,5 @@
 import type { FunctionCode, Mark, Parameter } from '../../code'
+import type { Contract } from '../../program/contract'
 import { fieldsIn } from '../../program/meanings'
 import type { Located, Module } from '../../program/values'
 import { Thrown } from '../../sign-in/anonymous/ends'
@@ -16,8 +17,8 @@ import {
   unknown,
 } from '../../sign-in/anonymous/things'
 import type { Way } from '../../sign-in/anonymous/way'
-import { markOf, namedArgument, plain as said } from '../../types/basics'
-import { isPrimitive } from '../../types/java-inclusion'
+import { callsIn, markOf, namedArgument, plain as said } from '../../types/basics'
+import { isFulfilledWithout, isPrimitive } from '../../types/java-inclusion'
 import { methodOf } from '../marks'
 
 // What is wrong with a parameter: constraints of its type say that, and validators of the program. Spring refuses such a
@@ -34,6 +35,14 @@ export const isToldErrors = ({ parameters }: FunctionCode, parameter: Parameter)
   const next = parameters[parameters.indexOf(parameter) + 1]
   return next !== undefined && takesErrors(next)
 }
+
+/**
+ * Whether a handler does its work in spite of what is wrong with this parameter. `if (errors.hasErrors()) return "form"`
+ * changes nothing, but a search may show all then.
+ */
+export const toleratesErrors = ({ method }: Contract, code: FunctionCode, parameter: Parameter): boolean =>
+  isToldErrors(code, parameter) &&
+  (method === 'GET' || ![...callsIn(code.body)].some(({ name }) => /^has(?:Field)?Errors$/.test(name)))
 
 /** What `binder.setValidator(new CarValidator())` has validated, as a controller says it of a type, or of all that it takes. */
 function validatorsFor(way: Way, { self }: Located<'function'>, parameter: Parameter): Thing[] {
@@ -70,7 +79,9 @@ const refusesNull = ({ name, args }: Mark): boolean =>
 function errorsOf(way: Way, about: Thing, parameter: Parameter, module: Module): Of<'object'> {
   const { type } = parameter
   const needed = (type && fieldsIn(way.tracer.meanings.of({ type, module })))?.filter(
-    ({ marks, type }) => marks.some(refusesNull) && !isPrimitive(type),
+    (field) =>
+      field.marks.some((mark) => refusesNull(mark) && !isFulfilledWithout(field, mark)) &&
+      !isPrimitive(field.type),
   )
   const valueAt = (name: string) => way.member(about, name)
   let rejected: Thing | undefined

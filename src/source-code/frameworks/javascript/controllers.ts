@@ -1,9 +1,8 @@
 import { isRecord, recordOf } from '../../../base/record'
 import type { FunctionCode, Mark, Parameter, Type } from '../../code'
-import { saysPartly } from '../../program/calls'
 import { notNull } from '../../program/filled'
 import type { Call, Native } from '../../program/natives'
-import { isVague } from '../../program/vague'
+import { isVague, saysPartly } from '../../program/vague'
 import {
   allOf,
   type Located,

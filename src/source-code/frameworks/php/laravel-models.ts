@@ -4,6 +4,7 @@ import type { Native, Property, Tracing } from '../../program/natives'
 import { once } from '../../program/once'
 import {
   constant,
+  instanceOf,
   type Located,
   type Module,
   membersOf,
@@ -25,11 +26,6 @@ import { type Table, tablesOf } from './laravel-tables'
 // What a model of Laravel says of its table: the columns, what they are read as, and which of them are shown.
 
 export type Model = Pick<Located<'type'>, 'code' | 'module'>
-
-export const instanceOf = ({ code, module }: Model): Value => ({
-  is: 'instance',
-  typed: { type: { is: 'named', name: code.name, of: [] }, module },
-})
 
 function tableOf(tracer: Tracing, { name }: TypeCode, said: string | undefined): Table | undefined {
   const tables = tablesOf(tracer)
@@ -200,7 +196,7 @@ export function keyOf(tracer: Tracing, model: Model, column?: string): JsonObjec
 }
 
 /** `getRouteKeyName()`: addresses may name a model by another column. */
-export function routeKeyOf(tracer: Tracing, model: Model): string | undefined {
+function routeKeyOf(tracer: Tracing, model: Model): string | undefined {
   const method = allMethods(tracer, model).find(({ code }) => code.name === 'getRouteKeyName')
   return method && plainTextOf(tracer.call(method, [], method.scope.module))
 }

@@ -4,6 +4,7 @@ import { partlyKnown } from '../../program/partly-known'
 import {
   allOf,
   constant,
+  instanceOf,
   isKnown,
   type Located,
   list,
@@ -23,7 +24,7 @@ import { schemasOf } from '../../types/schemas'
 import { allMethods, classOf } from '../marks'
 import { pluralOf } from '../plural'
 import { creating, mark, statusesOf } from './laravel-created'
-import { filling, heldBy, instanceOf, keyOf } from './laravel-models'
+import { filling, heldBy, keyOf } from './laravel-models'
 import { kindOfPage, pageOf } from './laravel-pages'
 import { listOfTexts } from './laravel-rules'
 import { columnAt, tablesOf } from './laravel-tables'

@@ -14,6 +14,7 @@ import { heldIfThere, maybeThere, Shape } from '../../program/shape'
 import {
   allOf,
   eitherOf,
+  instanceOf,
   isKnown,
   type Located,
   list,
@@ -31,7 +32,7 @@ import { withoutNull } from '../../types/combined'
 import { schemasOf } from '../../types/schemas'
 import { allMethods, classOf, methodOf } from '../marks'
 import { around, mark, statusesOf } from './laravel-created'
-import { instanceOf, isModel, type Model } from './laravel-models'
+import { isModel, type Model } from './laravel-models'
 import { besideResources, kindOfPage } from './laravel-pages'
 
 // The resources of Laravel: what is shown of models.

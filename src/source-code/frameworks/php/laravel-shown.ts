@@ -10,13 +10,22 @@ import {
   type Tracing,
 } from '../../program/natives'
 import { once } from '../../program/once'
-import { type Located, list, oneOf, outside, shaped, unknown, type Value } from '../../program/values'
+import {
+  instanceOf,
+  type Located,
+  list,
+  oneOf,
+  outside,
+  shaped,
+  unknown,
+  type Value,
+} from '../../program/values'
 import { boolean, each, integer } from '../../types/basics'
 import { schemasOf } from '../../types/schemas'
 import { allMethods, classOf } from '../marks'
 import { chosen, collectionCalls, modelCalls } from './laravel-collections'
 import { saving } from './laravel-created'
-import { columnIn, filling, heldBy, instanceOf } from './laravel-models'
+import { columnIn, filling, heldBy } from './laravel-models'
 import { pageCalls } from './laravel-pages'
 import { foundBy, isQuery, models, notFound, queryCalls, relationOf } from './laravel-queries'
 import { tableCalls } from './laravel-tables'

@@ -1,9 +1,8 @@
 import { type Call, methodsOf, type Native } from '../../program/natives'
-import { membersOf, oneOf, plainTextOf, shaped, texts, unknown } from '../../program/values'
+import { instanceOf, membersOf, oneOf, plainTextOf, shaped, texts, unknown } from '../../program/values'
 import { each, string } from '../../types/basics'
 import { classOf } from '../marks'
 import { configured } from './laravel-guards'
-import { instanceOf } from './laravel-models'
 
 // Who has signed in is one of the models that `config/auth.php` names.
 

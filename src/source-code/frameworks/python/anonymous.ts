@@ -286,7 +286,7 @@ const isThere = (one: Thing) =>
 
 function requestFor(way: Way, given: Facts, answers: Answers): Handed {
   const request = requestOf(way)
-  const thingOf = (fact: Fact | undefined): Thing | undefined => {
+  const instanceOf = (fact: Fact | undefined): Thing | undefined => {
     if (fact === 'visitor') return visitorOf(way)
     if (typeof fact === 'function') return fact(way)
     // Somebody who has signed in shows what is asked for.
@@ -304,7 +304,7 @@ function requestFor(way: Way, given: Facts, answers: Answers): Handed {
         const endpoint = one.name === 'endpoint' ? endpointIn(way) : undefined
         const handsOn = /^(?:call_next|next|handler|get_response)$/.test(one.name) ? next : undefined
         const thing =
-          thingOf(given.get(one.name)) ??
+          instanceOf(given.get(one.name)) ??
           endpoint ??
           handsOn ??
           (isRequest(way, one, scope.module) ? request : undefined)

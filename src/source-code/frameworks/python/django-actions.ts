@@ -4,7 +4,15 @@ import { documentedView } from '../../libraries/python-spectacular'
 import { formType } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
 import { Noted } from '../../program/once'
-import { type Located, oneOf, outside, plainTextOf, unknown, type Value } from '../../program/values'
+import {
+  instanceOf,
+  type Located,
+  oneOf,
+  outside,
+  plainTextOf,
+  unknown,
+  type Value,
+} from '../../program/values'
 import { integer } from '../../types/basics'
 import { askedIn } from '../../types/given'
 import { isEmpty } from '../../types/left-open'
@@ -17,7 +25,7 @@ import { allMethods, methodNamed } from '../marks'
 import { replyToErrors } from '../replies'
 import type { Reading } from '../routes'
 import { noteAround } from './anonymous'
-import { attribute, basesOf, foundBy, thingOf, typeOf, type View, viewAt } from './django-classes'
+import { attribute, basesOf, foundBy, typeOf, type View, viewAt } from './django-classes'
 import { ownKey } from './django-data'
 import { isFiltering, noteFilters } from './django-filters'
 import { answerAsUsual } from './django-page-views'
@@ -283,7 +291,7 @@ export function followView(reading: Reading, view?: View): string | undefined {
   })
   replyToErrors(reading)
   // Around a method, the view itself comes first.
-  const owner = view && handler.is === 'function' ? [handler.self ?? thingOf(view)] : []
+  const owner = view && handler.is === 'function' ? [handler.self ?? instanceOf(view)] : []
   if (handler.is === 'function') followAround(reading, handler, [...owner, ...args()])
   joinForm(reading)
   if (view) noteUsedFilters(reading, view)

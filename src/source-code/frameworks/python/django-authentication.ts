@@ -1,14 +1,13 @@
 import type { SignIn } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
-import { type Located, type Module, oneOf, plainTextOf, type Value } from '../../program/values'
+import { instanceOf, type Located, type Module, oneOf, plainTextOf, type Value } from '../../program/values'
 import { signInIn, signInWithQuery } from '../../sign-in/sign-ins'
 import { allMethods } from '../marks'
 import { type Outcome, outcomeOf } from './anonymous'
-import { thingOf } from './django-classes'
 import { ofVisitor } from './foreign-decorators'
 
 /** What code says beside itself. */
-export const wordsAside = /"""[\s\S]*?"""|'''[\s\S]*?'''|#.*$/gm
+const wordsAside = /"""[\s\S]*?"""|'''[\s\S]*?'''|#.*$/gm
 
 // Authentication classes run before permissions: if one refuses an anonymous request, permissions don't matter.
 
@@ -49,7 +48,7 @@ export function withoutCredentials(tracer: Tracing, value: Value): 'goes on' | '
 /** What a class of the program does by itself with an anonymous request. */
 function askedOf(tracer: Tracing, type: Located<'type'>): Outcome | undefined {
   const method = allMethods(tracer, type).find(({ code }) => code.name === 'authenticate')
-  return method && outcomeOf(tracer, { ...method, self: thingOf(type) })
+  return method && outcomeOf(tracer, { ...method, self: instanceOf(type) })
 }
 
 /** What packages call to find out whether anything was shown at all. */

@@ -3,6 +3,7 @@ import type { Contract } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
 import {
   allOf,
+  instanceOf,
   itemsOf,
   type Located,
   type Module,
@@ -28,12 +29,6 @@ export const foreignBases = (
     if (meaning.is === 'defined') return meaning.code === code ? [] : foreignBases(tracer, meaning)
     return meaning.is === 'foreign' ? [meaning.name] : []
   })
-
-/** One that is made of a class of the program. */
-export const thingOf = ({ code, module }: Pick<View, 'code' | 'module'>): Located<'instance'> => ({
-  is: 'instance',
-  typed: { type: { is: 'named', name: code.name, of: [] }, module },
-})
 
 export const basesOf = (tracer: Tracing, type: { code: TypeCode; module: Module }): string[] =>
   foreignBases(tracer, type).map((name) => name.split('.').at(-1)!)
@@ -67,7 +62,7 @@ function namedIn(tracer: Tracing, { code, module }: Pick<View, 'code' | 'module'
     one = one.is === 'call' ? one.to : one.of
   if (one?.is === 'member') {
     const model = oneOf(tracer.evaluate(one.of, module.scope))
-    return model.is === 'type' ? thingOf(model) : undefined
+    return model.is === 'type' ? instanceOf(model) : undefined
   }
   for (const type of code.bases) {
     const above = tracer.meanings.of({ type, module })

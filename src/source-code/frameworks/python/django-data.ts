@@ -1,15 +1,13 @@
 import { type JsonObject, listOf, recordOf } from '../../../base/record'
 import { type Argument, named, type TypeCode } from '../../code'
+import { field, ownField } from '../../libraries/python-fields'
 import {
-  choicesIn,
   columnOf,
-  field,
-  mayBeNull,
   modelSerializer,
-  ownField,
   withoutRemoved,
   writtenOrNull,
-} from '../../libraries/python'
+} from '../../libraries/python-model-serializers'
+import { choicesIn, mayBeNull } from '../../libraries/python-options'
 import { documentedField } from '../../libraries/python-spectacular'
 import {
   type Call,
@@ -25,6 +23,7 @@ import { isVague } from '../../program/vague'
 import {
   allOf,
   type Input,
+  instanceOf,
   isFalse,
   isTrue,
   itemsOf,
@@ -57,7 +56,7 @@ import { isEmpty } from '../../types/left-open'
 import { schemasOf } from '../../types/schemas'
 import { methodOf } from '../marks'
 import { addedWhileMade, asMade, chosenIn } from './django-chosen-fields'
-import { foreignBases, thingOf } from './django-classes'
+import { foreignBases } from './django-classes'
 import { beyondClass, mayBeMissing, objectsOf, queryKnowledge } from './django-queries'
 import { settingNamed, settingsOf } from './django-settings'
 import { withOwnWriting, writtenKnowledge } from './django-written'
@@ -96,7 +95,7 @@ const keyColumn: Native = (call) => {
   // The code reads the other thing there: `order.owner.name`.
   const typed =
     to.is === 'type'
-      ? thingOf(to).typed
+      ? instanceOf(to).typed
       : to.is === 'outside'
         ? { type: named(to.path), module: call.module }
         : undefined
@@ -348,7 +347,7 @@ const userModel: Native = ({ tracer }) => {
 export function userAsking(tracer: Tracing): Value {
   const [name, app] = plainTextOf(settingNamed(tracer, 'AUTH_USER_MODEL'))?.split('.').reverse() ?? []
   const own = name ? modelOf(tracer, app, name) : undefined
-  if (own?.is === 'type') return thingOf(own)
+  if (own?.is === 'type') return instanceOf(own)
   const schema = name ? undefined : tracer.described('django.contrib.auth.models.User')
   return schema ? shaped(schemasOf(tracer).resolved(schema)) : unknown
 }
@@ -408,7 +407,7 @@ function madeBy(tracer: Tracing, self: Value | undefined): { types: Typed[] } | 
   const meta = type.is === 'type' ? type.code.inner.find(({ name }) => name === 'Meta') : undefined
   const said = meta?.fields.find(({ name }) => name === 'model')?.value
   const model = type.is === 'type' && said ? oneOf(tracer.evaluate(said, type.module.scope)) : unknown
-  return model.is === 'type' ? { types: [thingOf(model).typed] } : undefined
+  return model.is === 'type' ? { types: [instanceOf(model).typed] } : undefined
 }
 
 /** Several forms may read what one page has sent: which of their fields have to come then can't be told. */
@@ -484,7 +483,7 @@ const withMethods: Derived = (type, own, tracer) => {
   const meta = type.code.inner.find(({ name }) => name === 'Meta')
   const said = meta?.fields.find(({ name }) => name === 'model')?.value
   const written = allOf(said && tracer.evaluate(said, type.module.scope)).flatMap((one) =>
-    one.is === 'type' ? [thingOf(one)] : [],
+    one.is === 'type' ? [instanceOf(one)] : [],
   )
   for (const { name, value } of type.code.fields) {
     if (value?.is !== 'call' || !/"SerializerMethodField"/.test(JSON.stringify(value.to))) continue

@@ -1,5 +1,5 @@
 import type { Expression, Parameter } from '../../code'
-import { modelSerializer } from '../../libraries/python'
+import { modelSerializer } from '../../libraries/python-model-serializers'
 import type { SignIn } from '../../program/contract'
 import {
   type Call,

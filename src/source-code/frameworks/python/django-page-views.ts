@@ -43,7 +43,7 @@ const calledForPages =
   )
 
 /** `def setup(self, request): self.search = request.GET.get('search')` runs before any method that answers. */
-export function callBefore({ tracer }: Reading, view: View): void {
+function callBefore({ tracer }: Reading, view: View): void {
   for (const name of ['setup', 'dispatch']) {
     const method = methodNamed(tracer, view, name)
     if (method) tracer.call(method, [outside('django.Request')], view.module)

@@ -2,6 +2,7 @@ import type { Statement } from '../../code'
 import type { Native, Tracing } from '../../program/natives'
 import {
   decided,
+  instanceOf,
   type Located,
   list,
   object,
@@ -15,7 +16,7 @@ import {
 import { started } from '../../sign-in/anonymous/things'
 import { allMethods } from '../marks'
 import { type Fact, ruleOf } from './anonymous'
-import { foreignBases, nameOf, thingOf, typeOf } from './django-classes'
+import { foreignBases, nameOf, typeOf } from './django-classes'
 
 // Programs have rules of their own for who may ask: `class ReadForAll(BasePermission)`. They are asked about an anonymous request.
 
@@ -95,7 +96,7 @@ export function letsAnonymousIn(
   }
   const first = asked(named('has_permission'))
   const then = thing && named('has_object_permission')
-  if (first === 'all' && then) return saysOfThing(tracer, { ...then, self: thingOf(rule) }, view, thing)
+  if (first === 'all' && then) return saysOfThing(tracer, { ...then, self: instanceOf(rule) }, view, thing)
   const isMore = thing && foreignBases(tracer, rule).some((name) => !sameForAll.test(name))
   return first && isMore ? 'perhaps' : first
 }

@@ -15,6 +15,7 @@ import { storedAs } from '../../program/stored'
 import {
   asText,
   eitherOf,
+  instanceOf,
   isTrue,
   itemsOf,
   type Located,
@@ -32,7 +33,7 @@ import { allWritten } from '../../types/given'
 import { isEmpty } from '../../types/left-open'
 import { schemasOf } from '../../types/schemas'
 import { methodNamed } from '../marks'
-import { attribute, thingOf, typeOf } from './django-classes'
+import { attribute, typeOf } from './django-classes'
 import { isFiltering } from './django-filters'
 
 // What the models of Django are asked for: `Order.objects.filter(owner=owner).values('id', 'price')`.
@@ -48,7 +49,7 @@ function thingIn(self: Value | undefined): Value | undefined {
   const one = oneOf(self)
   if (one.is === 'outside' && one.path === objects) {
     const model = one.data as Value | undefined
-    return model?.is === 'type' ? thingOf(model) : undefined
+    return model?.is === 'type' ? instanceOf(model) : undefined
   }
   return one.is === 'list' ? one.items[0] : undefined
 }
@@ -66,7 +67,7 @@ const compares =
 /** The type of what finds things by this: `filter(owner__name=name, id__in=ids)` */
 function kindOf(tracer: Tracing, model: Model, lookup: string): JsonObject | undefined {
   const [first = '', ...rest] = lookup.split('__')
-  const found = tracer.member(thingOf(model), first === 'pk' ? 'id' : first, model.module)
+  const found = tracer.member(instanceOf(model), first === 'pk' ? 'id' : first, model.module)
   if (rest.includes('isnull')) return boolean
   const inner = rest.filter((one) => one !== 'in' && !compares.test(one))
   const other = found.is === 'outside' ? found.types?.[0] : undefined
@@ -270,14 +271,14 @@ export const mayBeMissing = (tracer: Tracing, { code }: Model, name: string): bo
 const relatedBy: Property = (self, tracer, name) => {
   const model = modelIn(tracer, self)
   const back = model && leadingBack(tracer).get(`${model.code.name}.${name}`)
-  return back && (back.isOne ? thingOf(back.type) : objectsOf(back.type))
+  return back && (back.isOne ? instanceOf(back.type) : objectsOf(back.type))
 }
 
 /** What a package has put into a model: `user.username` of an `AbstractUser` */
 const inherited: Property = (self, tracer, name) => {
   const model = modelIn(tracer, self)
   const schemas = schemasOf(tracer)
-  const all = model ? schemas.resolved(schemas.ofValue(thingOf(model))) : {}
+  const all = model ? schemas.resolved(schemas.ofValue(instanceOf(model))) : {}
   const { readOnly: _, ...schema } = recordOf(recordOf(all.properties)[name])
   return isEmpty(schema) ? undefined : shaped(schema)
 }

@@ -4,6 +4,7 @@ import { type Guard, type SignIn, signIns } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
 import {
   allOf,
+  instanceOf,
   itemsOf,
   type Located,
   list,
@@ -34,7 +35,6 @@ import {
   marksAbove,
   nameOf,
   namesIn,
-  thingOf,
   typeOf,
   type View,
   viewAt,
@@ -78,7 +78,7 @@ export function readPermissions(
 ): void {
   const { contract, tracer } = reading
   const module = moduleOf(reading, view)
-  const self = view && { self: thingOf(view) }
+  const self = view && { self: instanceOf(view) }
   if (code) noteAnswerer(tracer, { is: 'function', code, scope: module.scope, ...self })
   readRules(reading, code, view, action)
   if (contract.security.size > 0) return
@@ -142,7 +142,7 @@ function readRules(
     return
   }
   // `return not settings.REQUIRE_LOGIN or self.request.user.is_authenticated`
-  if (test && outcomeOf(tracer, { ...test, self: thingOf(view!) }).gives === elseMissed) {
+  if (test && outcomeOf(tracer, { ...test, self: instanceOf(view!) }).gives === elseMissed) {
     contract.guards.push({ does: 'asks some', by: sessionOf(tracer) })
     return
   }
@@ -214,7 +214,7 @@ function readRules(
   }
   contract.isOpen = isOpen && !isRefused && (letting.length > 0 || givesNoUser)
   if (isOpen && (!isRest || contract.isOpen) && !contract.gaps.has('auth-unknown')) {
-    const self = view && { self: thingOf(view) }
+    const self = view && { self: instanceOf(view) }
     const answerer = code && answererOf(tracer, { is: 'function', code, scope: module.scope, ...self })
     if (!isRest && answerer) {
       // Without rules of the framework, the view itself may look for a user.
@@ -373,7 +373,7 @@ function authenticationOf(
     .at(0)?.value
   const chooses = view && methodNamed(tracer, view, 'get_authenticators')
   if (chooses) {
-    const chosen = chosenRules(tracer, { ...chooses, self: thingOf(view) })
+    const chosen = chosenRules(tracer, { ...chooses, self: instanceOf(view) })
     return chosen ? list(itemsOf(chosen).map((one) => typeOf(tracer, oneOf(one)))) : unknown
   }
   return said
@@ -402,7 +402,7 @@ function signInOfView(tracer: Tracing, handler: Value, view: View | undefined): 
   const first = ['dispatch', 'initial'].flatMap((name) => methodNamed(tracer, view, name) ?? [])
   const guards = [
     ...aroundMethods(tracer, handler, view),
-    ...first.map((method) => guardOf(tracer, { ...method, self: thingOf(view) })),
+    ...first.map((method) => guardOf(tracer, { ...method, self: instanceOf(view) })),
   ]
   const asking = guards.find(({ does }) => does === 'asks')
   return asking && { ...asking, by: asking.by && asking.by !== ofVisitor ? asking.by : session }

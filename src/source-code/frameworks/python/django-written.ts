@@ -6,6 +6,7 @@ import { Noted } from '../../program/once'
 import { Shape } from '../../program/shape'
 import {
   allOf,
+  instanceOf,
   type Located,
   list,
   object,
@@ -19,7 +20,6 @@ import { withoutSecrets, withSent } from '../../types/given'
 import { isEmpty } from '../../types/left-open'
 import { schemasOf } from '../../types/schemas'
 import { methodNamed } from '../marks'
-import { thingOf } from './django-classes'
 
 // Serializers that write their data in a way of their own, `def to_representation(self, order)`, and read it as usual.
 
@@ -31,12 +31,12 @@ function modelOf(tracer: Tracing, { code, module }: Located<'type'>): Value {
   const meta = code.inner.find(({ name }) => name === 'Meta')
   const said = meta?.fields.find(({ name }) => name === 'model')?.value
   const model = said ? oneOf(tracer.evaluate(said, module.scope)) : unknown
-  return model.is === 'type' ? thingOf(model) : unknown
+  return model.is === 'type' ? instanceOf(model) : unknown
 }
 
 /** A serializer as it is made without options of its own: `self.expand = kwargs.pop('expand', [])`. */
 function madeOf(tracer: Tracing, type: Located<'type'>, schema: JsonObject): Value {
-  const made: Value = { ...object([]), type: thingOf(type).typed }
+  const made: Value = { ...object([]), type: instanceOf(type).typed }
   const maker = methodNamed(tracer, type, '__init__')
   if (maker) tracer.call({ ...maker, self: made }, [], type.module)
   made.members.set('fields', list(Object.keys(recordOf(schema.properties)).map(text)))

@@ -8,6 +8,7 @@ import { isVague } from '../../program/vague'
 import {
   allOf,
   type Input,
+  instanceOf,
   isTrue,
   itemsOf,
   type Located,
@@ -417,11 +418,6 @@ function noteBody(contract: Contract, all: readonly Body[]): void {
     contract.body.schema = only.input.schema
   }
 }
-
-const instanceOf = ({ code, module }: Pick<Located<'type'>, 'code' | 'module'>): Value => ({
-  is: 'instance',
-  typed: { type: { is: 'named', name: code.name, of: [] }, module },
-})
 
 /** `Depends(Page)`, where `Page` is a model: the query has all of its fields, by the names that they are sent with. */
 function takeModel(reading: Reading, type: Pick<Located<'type'>, 'code' | 'module'>): boolean {

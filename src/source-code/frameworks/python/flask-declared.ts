@@ -1,5 +1,5 @@
 import { isRecord, type JsonObject, listOf, recordOf } from '../../../base/record'
-import { schemaOfMade } from '../../libraries/python'
+import { schemaOfMade } from '../../libraries/python-marshmallow'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { checked, Shape, shapeValue } from '../../program/shape'
 import {

@@ -1,10 +1,12 @@
 import { type JsonObject, listOf, recordOf } from '../../../base/record'
-import { choicesIn, field } from '../../libraries/python'
+import { field } from '../../libraries/python-fields'
+import { choicesIn } from '../../libraries/python-options'
 import { formType } from '../../program/contract'
 import { type Knowledge, methodsOf, type Native, type Property, type Tracing } from '../../program/natives'
 import { Shape, shapeValue } from '../../program/shape'
 import {
   decided,
+  instanceOf,
   isFalse,
   itemsOf,
   membersOf,
@@ -16,7 +18,6 @@ import {
 } from '../../program/values'
 import { binary, boolean, each, format, integer, number, plain, string } from '../../types/basics'
 import { schemasOf } from '../../types/schemas'
-import { thingOf } from './django-classes'
 import { protectsForms } from './flask-forgery'
 
 // `class LoginForm(FlaskForm): name = StringField(validators=[DataRequired()])`: pages read what they send by these.
@@ -98,7 +99,7 @@ const make: Native = ({ tracer, self, named }) => {
   if (isFalse(membersOf(named.get('meta')).get('csrf'))) withoutToken.add(shape)
   const made = shapeValue(path, shape)
   const type = oneOf(self)
-  return type.is === 'type' ? { ...made, types: [thingOf(type).typed] } : made
+  return type.is === 'type' ? { ...made, types: [instanceOf(type).typed] } : made
 }
 
 /** Only what was sent can be right. */

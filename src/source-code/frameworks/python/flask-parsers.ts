@@ -1,5 +1,5 @@
 import type { JsonObject } from '../../../base/record'
-import { choicesIn } from '../../libraries/python'
+import { choicesIn } from '../../libraries/python-options'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import {
   type Input,

@@ -2,11 +2,11 @@ import type { SignIn } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
 import { once } from '../../program/once'
 import type { Located, Value } from '../../program/values'
+import { instanceOf } from '../../program/values'
 import { objectOf } from '../../sign-in/anonymous/things'
 import { signInWithCookie } from '../../sign-in/sign-ins'
 import { methodNamed } from '../marks'
 import { lookedForBy } from './anonymous'
-import { thingOf } from './django-classes'
 import { ofVisitor } from './foreign-decorators'
 
 // What shows whose session a request belongs to.
@@ -34,7 +34,7 @@ const openers = once((tracer: Tracing): Located<'function'> | undefined => {
       continue
     for (const type of program.module(path)?.types.values() ?? []) {
       const method = methodNamed(tracer, type, 'open_session')
-      if (method) return { ...method, self: thingOf(type) }
+      if (method) return { ...method, self: instanceOf(type) }
     }
   }
   return undefined

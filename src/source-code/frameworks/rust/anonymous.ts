@@ -145,7 +145,7 @@ export const takesRequest = ({ code }: Located<'function'>): boolean =>
   code.parameters.some(({ type }) => type?.is === 'named' && ofRequest.test(type.name))
 
 /** What a parameter is, as far as its type says it. */
-function thingOf(tracer: Tracing, type: Type | undefined, module: Module): Thing {
+function instanceOf(tracer: Tracing, type: Type | undefined, module: Module): Thing {
   const name = type?.is === 'named' ? type.name : ''
   if (ofRequest.test(name)) return { is: 'request' }
   const found = type?.is === 'named' ? tracer.meanings.find(module, name) : undefined
@@ -181,7 +181,7 @@ function endsOf(
       name,
       known && (known.is || known.of || known.fields || known.text)
         ? known
-        : (tokenIn(walk, type) ?? thingOf(tracer, type, module)),
+        : (tokenIn(walk, type) ?? instanceOf(tracer, type, module)),
     )
   }
   try {

@@ -59,7 +59,7 @@ const replyIn = (value: Value): Reply | undefined => {
 }
 
 /** `Path<(i64, String)>`, `Path<Params>`: a type for each variable, or one with a field for each. */
-export function notePath(reading: Reading, type: Type | undefined, module: Module): void {
+function notePath(reading: Reading, type: Type | undefined, module: Module): void {
   const { contract, tracer, path } = reading
   if (!type) return
   const names = [...path.matchAll(/\{(\w+)\}/g)].map(([, name]) => name!)
@@ -85,7 +85,7 @@ export function notePath(reading: Reading, type: Type | undefined, module: Modul
   }
 }
 
-export const noteQuery = ({ tracer }: Reading, type: Type | undefined, module: Module): void => {
+const noteQuery = ({ tracer }: Reading, type: Type | undefined, module: Module): void => {
   if (type) addQuery(tracer, { type, module })
 }
 

@@ -20,7 +20,7 @@ import { statusNamed } from '../../status'
 // An anonymous request as Express hands it to middleware and handlers, and what answers it.
 
 /** Names under which programs keep the signed-in user and credentials. */
-export const isOfPeople =
+const isOfPeople =
   /^(?!.*(?:[cx]srf|challenge|agent|lang|locale|theme|count|max|min))\w*(?:user|person|customer|visitor|actor|account|auth|session|token|member|admin|claims|identity|jwt|permission|role|viewer|principal|api_?key|access|secret|credential|log(?:ged_?)?_?in|signed_?in)/i
 
 const showsWho =

@@ -1,0 +1,31 @@
+import type { Located, Value } from './values'
+
+/** What was made within a branch that may not be taken: inside of the branch, none of it is in doubt. */
+export class OwnWay {
+  readonly names = new Set<string>()
+  readonly made = new Set<Value>()
+  readonly begun = new Set<Located<'object'>>()
+  /** `if (…) $rules['key'] = 'required'; elseif (…) $rules['key'] = 'required'`: still, neither may be taken. */
+  readonly repeated: [Set<string>, string][] = []
+
+  leave(): void {
+    for (const one of this.begun) one.optional = new Set(one.members.keys())
+    for (const [optional, name] of this.repeated) optional.add(name)
+  }
+}
+
+/** The branches around the statement that is being followed. */
+export class Branches {
+  /** How many of them may not be taken. */
+  doubts = 0
+  /** How many alternatives around the current expression decide whether it is looked at: `name in query and query[name]`. */
+  alternatives = 0
+  /** The same since the current function began: only these matter to its own variables. */
+  ownDoubts = 0
+  /** How many `catch` blocks are around it, also those of callers. */
+  catching = 0
+  /** The branch that is being followed in the current function. */
+  way = new OwnWay()
+  /** How many doubts there were when a function of Go made the value that it returned. */
+  readonly givenAt = new WeakMap<Value, number>()
+}
