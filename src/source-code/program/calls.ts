@@ -287,8 +287,22 @@ export class Calls {
   /** How many calls have answered so far. */
   #answers = 0
 
+  #plain: ReadonlyMap<string, Native> | undefined
+
+  /** Methods of PHP are the same in upper and lower case: `$request->getcontent()`. */
+  #inAnyCase(path: string): Native | undefined {
+    const plain = (one: string) => one.replace(/\.\w+$/, (name) => name.toLowerCase())
+    this.#plain ??= new Map(
+      [...this.natives].flatMap(([name, native]) =>
+        /^(?!any\.).*\.[a-z]\w*[A-Z]\w*$/.test(name) ? [[plain(name), native] as const] : [],
+      ),
+    )
+    return this.#plain.get(plain(path))
+  }
+
   native(path: string, call: Call): Value | undefined {
-    const native = this.natives.get(path)
+    const native =
+      this.natives.get(path) ?? (call.module.language === 'php' ? this.#inAnyCase(path) : undefined)
     if (!native) return undefined
     const { contract } = this.tracer
     const { replies, status } = contract

@@ -1,9 +1,12 @@
-import type { JsonObject } from '../../../base/record'
+import { type JsonObject, listOf, recordOf } from '../../../base/record'
 import type { FunctionCode, Mark, TypeCode } from '../../code'
 import { schemaIn } from '../../libraries/written-schemas'
+import type { Reply } from '../../program/contract'
 import type { Knowledge } from '../../program/natives'
-import { isFalse, membersOf, oneOf, outside, plainTextOf, text, type Value } from '../../program/values'
-import { schemasOf } from '../../types/schemas'
+import { isFalse, isTrue, membersOf, outside, plainTextOf, text, type Value } from '../../program/values'
+import { withoutNull } from '../../types/combined'
+import { holdsUnknown } from '../../types/left-open'
+import { type Schemas, schemasOf } from '../../types/schemas'
 import { type DocumentedAnswer, noteDocumented } from '../documented-answers'
 import type { Marks } from '../marks'
 import type { Reading } from '../routes'
@@ -42,20 +45,65 @@ function schemaSaid({ tracer }: Reading, said: ReadonlyMap<string, Value>): Json
   const one = of?.is === 'list' ? of.items[0] : of
   if (!one) return schemaIn(said.get('schema'))
   const schema = schemasOf(tracer).ofValue(one)
-  const isMany = of?.is === 'list' || oneOf(said.get('isArray')).is === 'constant'
+  const isMany = of?.is === 'list' || isTrue(said.get('isArray'))
   return isMany ? { type: 'array', items: schema } : schema
 }
 
 const isGood = ({ status }: { status: string }) => /^[23]/.test(status)
 
 /** An answer that is only described says nothing of what it holds: there, the handler does. */
-export const saysAll = (one: DocumentedAnswer): boolean => isGood(one) && one.schema !== undefined
+const saysAll = (one: DocumentedAnswer): boolean => isGood(one) && one.schema !== undefined
 
 /** What is given back has this status, whatever is said of it: `@Post() @ApiOkResponse({ type: User })` */
 export function withStatus(documented: readonly DocumentedAnswer[], status: string): DocumentedAnswer[] {
   const given = documented.filter((one) => one.status.startsWith('2'))
   const meant = given.find((one) => one.status === status) ?? given.find(saysAll) ?? given[0]
   return documented.flatMap((one) => (one === meant ? { ...one, status } : given.includes(one) ? [] : one))
+}
+
+/** Those that hold, once the handler has been followed: what is documented is believed, unless the code surely answers something else. */
+export function believed(
+  { contract, tracer }: Reading,
+  documented: readonly DocumentedAnswer[],
+): DocumentedAnswer[] {
+  const schemas = schemasOf(tracer)
+  return documented.map((one) => {
+    const { status, schema } = one
+    const own = contract.replies.filter((reply) => reply.status === status)
+    if (!schema || !isGood(one) || own.length === 0) return one
+    if (own.every((reply) => isElse(reply, schema, schemas))) return { ...one, schema: undefined }
+    for (const reply of own)
+      Object.assign(reply, {
+        mediaType: reply.mediaType ?? 'application/json',
+        schema,
+        value: undefined,
+        typed: undefined,
+      })
+    return one
+  })
+}
+
+/** Nothing at all, a list in place of one, or an object without what is promised */
+function isElse({ schema, typed, value, mediaType }: Reply, said: JsonObject, schemas: Schemas): boolean {
+  if (!(schema ?? typed ?? value ?? mediaType)) return true
+  const known = schema ?? (typed ? schemas.ofType(typed) : schemas.ofValue(value))
+  return lacks(known, said, schemas)
+}
+
+function lacks(known: JsonObject, said: JsonObject, schemas: Schemas): boolean {
+  const [own, wanted] = [known, said].map((one) => schemas.resolved(withoutNull(schemas.resolved(one))))
+  if (!own || !wanted) return false
+  const all = listOf(own.anyOf).map(recordOf)
+  if (all.length > 0) return all.every((one) => lacks(one, wanted, schemas))
+  if (!own.type || !wanted.type) return false
+  if ((own.type === 'array') !== (wanted.type === 'array')) return own.type !== 'string'
+  if (own.type === 'array') return lacks(recordOf(own.items), recordOf(wanted.items), schemas)
+  if (wanted.type !== 'object' || own.type === 'string' || holdsUnknown(own, schemas)) return false
+  if (own.type !== 'object') return true
+  const names = recordOf(own.properties)
+  return (
+    !own.additionalProperties && listOf(wanted.required).some((one) => !Object.hasOwn(names, String(one)))
+  )
 }
 
 /** What the handler leaves open, once it has been followed. */

@@ -38,11 +38,11 @@ import {
 } from './nest-apps'
 import { madeBy } from './nest-crud'
 import {
+  believed,
   documentedAnswers,
   documentingCalls,
   noteHeaders,
   noteOthers,
-  saysAll,
   withStatus,
 } from './nest-documented'
 import { noteAnswer, noteGuards } from './nest-guards'
@@ -244,19 +244,20 @@ function readMethod(
     (!marks.find(code, 'HttpCode') && marks.whole(code).some(({ name }) => name === 'HttpCode'))
   const described = documentedAnswers(reading, marks, code, type)
   const documented = mayBeOther ? described : withStatus(described, status)
-  const isAnswered = documented.some(saysAll)
-  if (isAnswered) noteOthers(reading, documented)
   const args = code.parameters.map((parameter) => argumentFor(reading, marks, parameter, method))
   followMethod(reading, method, args, {
     status,
-    isAnswered,
     isStream: mark.name === 'Sse',
     givesBoth: code.parameters.some(isPassedThrough),
   })
   // It is set before the handler: `@Post() order(@Res() response) { response.json(order) }`
   for (const reply of contract.replies) if (reply.isUsual && reply.status === '200') reply.status = status
   joinFiles(reading)
-  if (!isAnswered) notePage(reading, marks, code, status)
+  const holding = believed(reading, documented)
+  const saysAll = holding.some(({ status, schema }) => schema && /^[23]/.test(status))
+  // What interceptors write anew is what the handler gives, as documented.
+  if (saysAll) noteOthers(reading, holding)
+  notePage(reading, marks, code, status)
   // `@Get('github') @UseGuards(AuthGuard('github')) signIn() {}`: the guard sends people there.
   const isIdle = code.body.every((one) => one.is === 'return' && !one.value)
   if (signsIn && isIdle && contract.method === 'GET')
@@ -264,7 +265,7 @@ function readMethod(
   // A guard for passwords takes them from the body before the handler.
   if (signsIn) takePassword(contract, fieldsOfPassword(reading.tracer) ?? [])
   writeAnew(reading, marks, type, code)
-  if (!isAnswered) noteOthers(reading, documented)
+  if (!saysAll) noteOthers(reading, holding)
   noteAnswer(reading)
 }
 

@@ -169,7 +169,7 @@ function noteResolved(
   const isFor = new RegExp(`\\b(?:${names.join('|')})::class\\b|instanceof\\s+(?:${names.join('|')})\\b`)
   const source = resolvers(tracer).find((one) => isFor.test(one))
   if (!source || code.sort !== 'class') return
-  const readsBody = /->(?:getContent|toArray|getPayload)\(|->request\b/.test(source)
+  const readsBody = /->(?:getContent|toArray|getPayload)\(|->request\b/i.test(source)
   if (readsBody && contract.method !== 'GET') contract.bodyAs('application/json').typed = typed
   else contract.query.typed = typed
 }

@@ -37,10 +37,13 @@ const kinds: readonly [RegExp, (tracing: Tracing, said: unknown) => readonly (Si
   [/^http_basic/, () => [signInBy('basicAuth')]],
   [
     /^access_token$/,
-    (_, said) =>
-      [recordOf(said).token_extractors ?? 'header'].flat().map((one) => {
-        if (one === 'query_string') return signInWithQuery('access_token')
-        return one === 'request_body' ? undefined : signInBy('bearerAuth')
+    (tracing, said) =>
+      [recordOf(said).token_extractors ?? 'header'].flat().flatMap((one) => {
+        const name = String(one).replace(/^security\.access_token_extractor\./, '')
+        if (name === 'header') return signInBy('bearerAuth')
+        if (name === 'query_string') return signInWithQuery('access_token')
+        // `App\\KeyExtractor` reads a header of its own.
+        return typeNamed(tracing, name) ? byClass(tracing, name) : undefined
       }),
   ],
   [

@@ -12,6 +12,8 @@ interface FrontController {
 
 const opens = /\bnew [\w\\]*Kernel\(\s*(?:\w+:\s*)?['"]([a-z]+(?:[-_][a-z]+)*)['"]/
 
+const makesKernel = /\bnew [\w\\]*Kernel\(/
+
 const frontControllers = once(({ program }: Tracing): readonly FrontController[] => {
   const all = program.paths.flatMap((path): FrontController[] => {
     if (!/(?:^|\/)index\.php$/.test(path)) return []
@@ -32,3 +34,13 @@ export function folderOfFrontController(tracer: Tracing, name: string | undefine
   const found = frontControllers(tracer).filter(({ names }) => name?.startsWith(names))
   return found.toSorted((one, other) => other.names.length - one.names.length)[0]?.folder ?? ''
 }
+
+/** Where the only front controller stands in the web root: `public/api/index.php` answers all addresses below `/api`. */
+export const folderOfProgram = once(({ program }: Tracing): string | undefined => {
+  const all = program.paths.flatMap((path) => {
+    const folder = /(?:^|\/)(?:public|web)((?:\/[\w-]+)*)\/index\.php$/.exec(path)?.[1]
+    const isOne = folder !== undefined && makesKernel.test(program.excerpt(path, 1, Number.POSITIVE_INFINITY))
+    return isOne ? [folder] : []
+  })
+  return all.length === 1 ? all[0] : undefined
+})

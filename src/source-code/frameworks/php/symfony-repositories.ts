@@ -29,6 +29,13 @@ function found({ self, tracer }: Call): Value | undefined {
   return type?.is === 'type' ? oneOfType(type) : undefined
 }
 
+/** `findOneByEmail($email)` is there for each field; others are methods of the program's own. */
+function isFieldOf({ self }: Call, name: string): boolean {
+  const one = oneOf(self)
+  const type = one.is === 'outside' ? (one.data as Value | undefined) : undefined
+  return type?.is === 'type' && (name === 'id' || type.code.fields.some((field) => field.name === name))
+}
+
 export const repositoryCalls: Record<string, Native> = {
   ...each('EntityManagerInterface.getRepository ManagerRegistry.getRepository', (({ args }) =>
     outside(repository, { data: args[0] })) as Native),
@@ -40,6 +47,13 @@ export const repositoryCalls: Record<string, Native> = {
       open: true,
     })) as Native),
   }),
+  [`${repository}.*`]: (call) => {
+    const name = String(call.data)
+    const [, one, field] = /^find(One)?By([A-Z]\w*)$/.exec(name) ?? []
+    if (field && isFieldOf(call, field[0]!.toLowerCase() + field.slice(1)))
+      return one ? found(call) : { is: 'list', items: [found(call) ?? unknown], open: true }
+    return outside(`${repository}.${name}()`, { args: call.args, ...(call.self && { self: call.self }) })
+  },
   'EntityManagerInterface.find': (call) =>
     found({ ...call, self: outside(repository, { data: call.args[0] }) }) ?? unknown,
 }

@@ -17,6 +17,8 @@ import {
   type Value,
 } from '../../program/values'
 import { binary, each, string } from '../../types/basics'
+import { isEmpty } from '../../types/left-open'
+import { schemasOf } from '../../types/schemas'
 import { answerWith } from '../answered-value'
 import type { Marks } from '../marks'
 import type { Reading } from '../routes'
@@ -90,6 +92,13 @@ const written: Native = (call) => {
   const context = contextIn(said)
   const isOwn = isOfJms(call)
   return serialized(tracer, args[0]!, isOwn && context ? { ...context, isOfJms: true } : context)
+}
+
+/** What isn't known is data all the same, and no text of a page. */
+const serializedText: Native = (call) => {
+  const value = written(call) ?? unknown
+  const isOpen = isEmpty(schemasOf(call.tracer).ofValue(value))
+  return isOpen ? shaped({ 'x-discovery-incomplete': ['type'] }) : value
 }
 
 /** `$response->headers` */
@@ -187,8 +196,9 @@ export const responseCalls: Record<string, Native> = {
   }),
   ...jmsCalls,
   ...methodsOf(['symfony.Context'], each('setGroups addGroup addGroups', inGroups)),
+  ...each('SerializerInterface.serialize Serializer.serialize', serializedText),
   ...each(
-    'SerializerInterface.serialize Serializer.serialize NormalizerInterface.normalize SerializerInterface.normalize Serializer.normalize ObjectNormalizer.normalize',
+    'NormalizerInterface.normalize SerializerInterface.normalize Serializer.normalize ObjectNormalizer.normalize',
     written,
   ),
 }

@@ -31,7 +31,7 @@ import { collectionCalls } from './symfony-collections'
 import { configuratorCalls, readConfigured } from './symfony-configurator'
 import { routeFiles } from './symfony-files'
 import { formCalls } from './symfony-forms'
-import { folderOfFrontController } from './symfony-front-controllers'
+import { folderOfFrontController, folderOfProgram } from './symfony-front-controllers'
 import { noteGuards, noteSettings } from './symfony-guards'
 import { methodOfLogin, noteLogin } from './symfony-logins'
 import { withParameters } from './symfony-parameters'
@@ -351,6 +351,7 @@ export const symfony: Framework = {
   },
   read,
   readAll,
+  standsAt: folderOfProgram,
   types: normalizedTypes,
   calls: {
     ...operationCalls,
@@ -363,6 +364,9 @@ export const symfony: Framework = {
     }, style),
     ...responseCalls,
     ...each('forward AbstractController.forward', forward),
+    // `$this->cache->get('orders', function (ItemInterface $item) { return $this->orders->all(); })`
+    ...each('CacheInterface.get TagAwareCacheInterface.get', (({ tracer, args, module }) =>
+      args[1] ? tracer.call(args[1], [unknown], module) : undefined) as Native),
     ...each('createNotFoundException AbstractController.createNotFoundException', fail('404')),
     ...each('createAccessDeniedException AbstractController.createAccessDeniedException', fail('403')),
     ...formCalls,
