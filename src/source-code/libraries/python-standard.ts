@@ -27,7 +27,7 @@ export const pythonStandard: Knowledge = {
       gives(string),
     ),
     ...each(
-      'any all callable os.path.exists os.path.isfile os.path.isdir hmac.compare_digest secrets.compare_digest',
+      'any all os.path.exists os.path.isfile os.path.isdir hmac.compare_digest secrets.compare_digest',
       gives(boolean),
     ),
     range: () => list([shaped(integer)], true),

@@ -143,7 +143,7 @@ export const resultLibrary: Knowledge = {
     ...methodsOf(clients, each('get post put patch delete request', asked)),
     // What is streamed may be any bytes.
     ...each('ReadableStream node:stream.Readable.toWeb stream.Readable.toWeb', gives(binary)),
-    ...each('next-auth/jwt.encode path.join node:path.join path.basename node:path.basename', gives(string)),
+    'next-auth/jwt.encode': gives(string),
     ...methodsOf(disks, each('readFile readFileSync', content)),
   },
 }
