@@ -34,10 +34,9 @@ export function followMethod(
   args: Value[],
   {
     status,
-    isAnswered = false,
     isStream = false,
     givesBoth = false,
-  }: { status: string; isAnswered?: boolean; isStream?: boolean; givesBoth?: boolean },
+  }: { status: string; isStream?: boolean; givesBoth?: boolean },
 ): void {
   const { tracer, contract } = reading
   const { code } = method
@@ -53,7 +52,7 @@ export function followMethod(
   const isIdle = code.body.length === 0
   // Whoever takes the response writes the answer, though perhaps where nobody can read it.
   const isWritten = !isIdle && !givesBoth && args.some(isResponse)
-  if (!isAnswered && contract.replies.length === 0) {
+  if (contract.replies.length === 0) {
     if (isStream) contract.reply({ status, value, mediaType: 'text/event-stream' })
     else if (isSaid) contract.reply({ status, typed: returns })
     else if (returns && /"void"/.test(JSON.stringify(returns.type))) {
@@ -63,7 +62,7 @@ export function followMethod(
     const isThing = allOf(value).some((one) => one.is === 'outside' && one.path !== 'void')
     if (contract.replies.length === 0 && !isWritten && (isIdle || value.is !== 'unknown'))
       contract.reply(isThing ? { status, value } : { status })
-  } else if (!isAnswered && givesBoth) {
+  } else if (givesBoth) {
     contract.mediaType = undefined
     // `response.status(206)` is for what is given back.
     const bare = contract.replies.filter((one) => !one.value && !one.typed && !one.schema && !one.mediaType)
