@@ -5,7 +5,9 @@ import { extensionMethods } from '../languages/csharp-extensions'
 import { type LanguageId, languageOf } from '../languages/languages'
 import { type MacroHome, RustMacros } from '../languages/rust-macros'
 import { readCode } from '../read-source'
+import { isTestFile } from '../test-files'
 import { crateOf } from './links/crates'
+import { emptiedIn } from './links/csharp-emptied'
 import { exportedNames, isShared } from './links/nuxt'
 import { folderOf, foldersAbove } from './links/paths'
 import { foldersAdded } from './links/python-folders'
@@ -83,6 +85,8 @@ export class Program {
   readonly namedByLanguage = new Set<string>()
   /** What its pages send by names of their own. */
   readonly keyedInPages = new Set<string>()
+  /** Members of C# that it leaves empty when it makes something: `CarDto.Owner`. */
+  readonly emptied = new Set<string>()
   /** Files that could not be read as source code, and why. */
   readonly unread = new Map<string, string>()
 
@@ -148,6 +152,7 @@ export class Program {
         this.#traits.set(type, (this.#traits.get(type) ?? new Set()).add(trait))
     }
     if (language === 'csharp') {
+      for (const name of isTestFile(path) ? [] : emptiedIn(source)) this.emptied.add(name)
       for (const name of extensionMethods(source)) this.#note(`csharp ${name}`, path)
       for (const [, name] of source.matchAll(handling)) this.#note(`csharp handles ${name}`, path)
       for (const [, name = '', given] of source.matchAll(brackets)) {

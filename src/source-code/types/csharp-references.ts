@@ -1,4 +1,4 @@
-import type { Expression, Field } from '../code'
+import type { Expression, Field, TypeCode } from '../code'
 import { hasNullables } from '../program/links/csharp-nullables'
 import type { Tracing } from '../program/natives'
 import type { Typed } from '../program/values'
@@ -34,6 +34,12 @@ export function isNullAtFirst(tracer: Tracing, field: Field, typed: Typed): bool
     isReference(tracer, typed)
   )
 }
+
+/** `new CarDto { Owner = car.Owner?.Name }`: the program puts nothing there at times, though its type says there is something. */
+export const isLeftEmpty = (tracer: Tracing, { name }: TypeCode, field: Field, typed: Typed): boolean =>
+  typed.module.language === 'csharp' &&
+  tracer.program.emptied.has(`${name}.${field.name}`) &&
+  isReference(tracer, typed)
 
 /** What types build on without having more fields: interfaces, and classes that are there for what they do. */
 export const addsNoFields =

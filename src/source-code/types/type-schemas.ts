@@ -34,7 +34,7 @@ import {
   withoutNull,
   withProperties,
 } from './combined'
-import { addsNoFields, isNullAtFirst, isReference } from './csharp-references'
+import { addsNoFields, isLeftEmpty, isNullAtFirst, isReference } from './csharp-references'
 import { choiceNamed, enumeration } from './enumerations'
 import { isFetched } from './fetched-rows'
 import { isOwnField, isSerializer, isVagueField, valueSet, withConstants } from './field-values'
@@ -639,15 +639,18 @@ export abstract class TypeSchemas extends NamedSchemas {
         continue
       }
       const plain = limited(said, property.schema)
-      const isLeftEmpty = language === 'go' && property.isGiven && emptiedFields(this.tracer).has(field.name)
-      const whole = isLeftEmpty ? orEmptyText(plain, this.resolved(plain)) : plain
+      const isEmptyText = language === 'go' && property.isGiven && emptiedFields(this.tracer).has(field.name)
+      const whole = isEmptyText ? orEmptyText(plain, this.resolved(plain)) : plain
       const name = this.nameWritten(field, property, language, spelling)
-      const mayBeNull = property.isNullable || (typed && isNullAtFirst(this.tracer, field, typed))
+      const isNullable = property.isNullable || (typed && isNullAtFirst(this.tracer, field, typed))
+      const isEmptied = !isNullable && typed !== undefined && isLeftEmpty(this.tracer, owner, field, typed)
+      const mayBeNull = isNullable || isEmptied
       const full = property.refusesNull ? withoutNull(whole) : mayBeNull ? orNull(whole) : whole
       const omits = property.omits ?? this.habits.omits ?? 'nothing'
       const bare = omits === 'nothing' ? full : withoutNull(full)
       // Whoever has nothing to send leaves it out.
-      const isOnlyAnswered = property.isNullable === 'answered' && bare === full && full !== whole
+      const isOnlyAnswered =
+        (isEmptied || property.isNullable === 'answered') && bare === full && full !== whole
       const read =
         language === 'java' && !(own && !isEmpty(own))
           ? this.#read(property, field, at, whole, depth)

@@ -55,7 +55,11 @@ export function readMethod(
   noteJson(tracer, module.path, dialect.usualJson?.(tracer, module.path))
   noteConstraints(tracer)
   noteWords(reading, marks, type, code)
-  annotated.set(tracer, { method: code.marks, type: type.marks })
+  annotated.set(tracer, {
+    method: code.marks,
+    type: type.marks,
+    parameters: code.parameters.flatMap((one) => (typeName(one.type) === 'Optional' ? [] : one.marks)),
+  })
   const consumes = dialect.consumes(code, type, marks)
   const args = code.parameters.map((parameter) =>
     argumentFor(reading, marks, parameter, method, dialect, consumes),

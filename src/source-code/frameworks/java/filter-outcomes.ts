@@ -1,4 +1,4 @@
-import type { FunctionCode, TypeCode } from '../../code'
+import type { FunctionCode, Mark, TypeCode } from '../../code'
 import type { Guard, SignIn } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
 import { Noted, once } from '../../program/once'
@@ -23,8 +23,8 @@ import { signInOf } from './sign-in'
 
 // What filters and interceptors do with an anonymous request.
 
-/** The annotations of the method that a request is for, and of its class. */
-export const annotated = new Noted<Annotated>()
+/** The annotations of the method that a request is for, of its class, and of what the method has to be given. */
+export const annotated = new Noted<Annotated & { parameters?: readonly Mark[] }>()
 
 /** Code that speaks neither of refusals nor of credentials only prepares requests. */
 const refusesSome =
@@ -251,9 +251,9 @@ export const boundAt = (reading: Reading, mark: string): Met[] =>
   )
 
 /** JAX-RS binds filters to methods: by a mark that both have, or by a feature that looks at the marks of methods. */
-function isMeant(tracer: Tracing, type: TypeCode, module: Module): boolean {
-  const { method = [], type: above = [] } = annotated.in(tracer) ?? {}
-  const has = (name: string) => [...method, ...above].some((mark) => mark.name === name)
+export function isMeant(tracer: Tracing, type: TypeCode, module: Module): boolean {
+  const { method = [], type: above = [], parameters = [] } = annotated.in(tracer) ?? {}
+  const has = (name: string) => [...method, ...above, ...parameters].some((mark) => mark.name === name)
   const bindings = type.marks.filter(({ name }) => {
     const found = tracer.names.find(module, name, 'type')
     return found?.is === 'type' && found.code.marks.some((one) => one.name === 'NameBinding')

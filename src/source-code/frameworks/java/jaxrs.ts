@@ -26,6 +26,7 @@ import { laterValues } from './later-values'
 import { asksForSignIn, opensToAll } from './marks'
 import { mediaTypeIn } from './media-types'
 import { requestParts } from './request-parts'
+import { changeStatuses } from './response-filters'
 import { readSecurityFiles } from './security-files'
 import { servletAnswers } from './servlet-answers'
 import { servletRequests } from './servlet-requests'
@@ -208,6 +209,7 @@ function addResource(
           read: (reading) => {
             readFields(reading, type, module)
             readMethod(reading, type, method, dialect)
+            changeStatuses(reading)
             noteSecurity(reading, guardOfResource(reading, type, method))
           },
         },
@@ -357,11 +359,15 @@ function readBean({ type }: Parameter, reading: Reading): void {
   if (meaning?.is === 'defined') readFields(reading, meaning.code, meaning.module)
 }
 
-/** `@HeaderParam("X-Shop") String shop`: fields of a bean or a resource, and of what it builds on, say where they come from. */
+/**
+ * `@HeaderParam("X-Shop") String shop`: fields of a bean or a resource, and of what it builds on, say where they come
+ * from, and so does what it is made with.
+ */
 function readFields(reading: Reading, type: TypeCode, module: Module, depth = 0): void {
   const { tracer, contract } = reading
   const marks = new Marks(tracer, module, type)
-  for (const field of type.fields) {
+  const given = type.methods.flatMap(({ name, parameters }) => (name === 'constructor' ? parameters : []))
+  for (const field of [...type.fields, ...given]) {
     const mark = field.marks.find(({ name }) => Object.hasOwn(places, name))
     const place = mark && places[mark.name]
     if (place !== 'path' && place !== 'query' && place !== 'header' && place !== 'cookie') continue

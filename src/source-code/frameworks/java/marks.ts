@@ -73,6 +73,12 @@ export const opensToAll = ({ name, args }: Mark): boolean =>
 const asksForMark =
   /\b(?:getMethodAnnotation|hasMethodAnnotation|getAnnotation|isAnnotationPresent|findAnnotation)\(\s*(?:\w+,\s*)?(\w+)\.class/g
 
+/** `for (Annotation one : method.getParameterAnnotations()[0]) if (one instanceof Auth) …` */
+const goesThroughMarks = /\bget\w*Annotations\(/
+const isMark = /\binstanceof\s+(\w+)/g
+
 /** The annotations of methods that a guard looks for, as far as its code names them. */
 export const marksSought = (source: string): Mark[] =>
-  [...source.matchAll(asksForMark)].map(([, name]) => ({ name: name!, args: [], line: 0 }))
+  [...source.matchAll(asksForMark), ...(goesThroughMarks.test(source) ? source.matchAll(isMark) : [])].map(
+    ([, name]) => ({ name: name!, args: [], line: 0 }),
+  )
