@@ -1,5 +1,5 @@
 import type { Tracing } from '../../program/natives'
-import { allOf, itemsOf, plainTextOf, texts, type Value } from '../../program/values'
+import { allOf, isTrue, itemsOf, plainTextOf, texts, type Value } from '../../program/values'
 import { methodNamed } from '../marks'
 import type { Reading } from '../routes'
 import { marksAbove, nameOf } from './django-classes'
@@ -9,14 +9,15 @@ import { settingNamed } from './django-settings'
 
 const spares = /\bcsrf_exempt\b/
 
-/** Forms may send it as a field; the header does for all. */
+/** Forms may send it as a field; the header does for all. It has to be that of a cookie. */
 export function wantPageToken({ contract, tracer }: Reading, isNeeded: boolean): void {
   if (/^(?:GET|HEAD|OPTIONS)$/.test(contract.method)) return
   const said = plainTextOf(settingNamed(tracer, 'CSRF_HEADER_NAME'))
   const header = said?.replace(/^HTTP_/, '').replaceAll('_', '-') ?? 'X-CSRFToken'
-  const token = contract.header.get(header)
-  token.schema = texts
-  token.required = isNeeded
+  const isOfSession = isTrue(settingNamed(tracer, 'CSRF_USE_SESSIONS'))
+  const cookie = plainTextOf(settingNamed(tracer, 'CSRF_COOKIE_NAME')) ?? 'csrftoken'
+  for (const one of [contract.header.get(header), ...(isOfSession ? [] : [contract.cookie.get(cookie)])])
+    Object.assign(one, { schema: texts, required: isNeeded })
 }
 
 const isChecked = (tracer: Tracing): boolean =>
