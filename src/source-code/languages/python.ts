@@ -449,8 +449,8 @@ function expression(node: Syntax | undefined): Expression {
         const found: Expression = { is: 'other', parts: [left!, right!], gives: 'boolean', isIn: true }
         return operator === 'in' ? found : { is: 'not', of: found }
       }
-      // `place is None`
-      if (/^is\b/.test(operator) && right!.is === 'constant' && right!.value === null)
+      // `place is None`, `found is True`
+      if (/^is\b/.test(operator) && right!.is === 'constant')
         return { is: 'same', left: left!, right: right!, ...(operator === 'is not' && { not: true }) }
       return binary(operator, left!, right!)
     }

@@ -7,10 +7,12 @@ import type { Reading } from '../routes'
 import { isOlder } from './aspnet-json'
 import { OfProgram } from './aspnet-programs'
 
-// What changes something is refused without a token from one of the program's own pages.
+// What changes something is refused without a token from one of the program's own pages, and the cookie that came with it.
 
 interface Said {
   header: string
+  /** Without a name of its own, it has one that ends in a hash of where the program runs. */
+  cookie?: string
   /** `options.Filters.Add(new AutoValidateAntiforgeryTokenAttribute())` */
   isForAll?: true
   /** `app.UseAntiforgery()` looks at the forms that endpoints without controllers take. */
@@ -49,6 +51,11 @@ export const antiforgery: Record<string, Native> = {
     if (name) said.now(tracer).header = name
     return undefined
   },
+  'AntiforgeryOptions.Cookie.Name=': ({ tracer, args }): Value | undefined => {
+    const name = plainTextOf(args[0])
+    if (name) said.now(tracer).cookie = name
+    return undefined
+  },
 }
 
 /**
@@ -77,9 +84,9 @@ export function noteForgery(
 /** There, nothing but the form of a page holds it. */
 function askInForm(contract: Contract): void {
   const hasParts = contract.bodyTypes.has('multipart/form-data')
-  const token = contract.bodyAs(hasParts ? 'multipart/form-data' : formType).get('__RequestVerificationToken')
-  token.schema = texts
-  token.required = true
+  const name = '__RequestVerificationToken'
+  const token = contract.bodyAs(hasParts ? 'multipart/form-data' : formType).get(name)
+  for (const one of [token, contract.cookie.get(name)]) Object.assign(one, { schema: texts, required: true })
 }
 
 /** The same for an endpoint without a controller: what matters is that it takes a form. */
@@ -94,6 +101,8 @@ export function noteFormToken({ contract, tracer, route }: Reading, { parameters
 
 function ask(contract: Contract, [own]: readonly Said[]): void {
   const token = contract.header.get(own?.header ?? 'RequestVerificationToken')
-  token.schema = texts
   token.required = true
+  token.schema = own?.cookie ? texts : { ...texts, description: ofCookie }
+  if (own?.cookie) Object.assign(contract.cookie.get(own.cookie), { schema: texts, required: true })
 }
+const ofCookie = 'Counts only together with the cookie `.AspNetCore.Antiforgery.…` that came with it.'

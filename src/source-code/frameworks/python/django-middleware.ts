@@ -37,6 +37,8 @@ export interface Answering {
 }
 
 const demandsUser = /LoginRequired\w*Middleware/
+/** While a program is worked on, nearly everybody is turned away: that says nothing of who may call it. */
+const closesForWork = /Maintenance(?:Mode)?\w*$/
 
 /** Some settings name middleware of that kind. */
 const mayBeClosed = once(({ program }: Tracing): boolean => {
@@ -64,6 +66,7 @@ export function beforeView(reading: Reading, answering: Answering): 'passes' | '
       return [isSpared ? { does: 'passes' } : { does: 'asks', by: ofVisitor }]
     }
     if (demandsUser.test(name)) return [{ does: 'unknown' }]
+    if (closesForWork.test(plainTextOf(value) ?? name)) return []
     return methodsOf(tracer, one, module).map((method) => {
       const [, view] = method.code.parameters
       const isTold = method.code.name === 'process_view' && view

@@ -4,6 +4,8 @@ import { isKnown, type Module, plainTextOf, type Value } from '../../program/val
 import { signInWithCookie } from '../../sign-in/sign-ins'
 
 const listsApps = (text: string): boolean => /^INSTALLED_APPS\b/m.test(text)
+/** No program runs without it; what lacks it only adds to another file: `MIDDLEWARE = ['toolbar.Before']`. */
+const isWhole = (text: string): boolean => /^ROOT_URLCONF\b/m.test(text)
 
 /** The files that hold settings: first the one that the program says it starts with. */
 const settingsFiles = once(({ program }: Tracing): readonly Module[] => {
@@ -20,13 +22,15 @@ const settingsFiles = once(({ program }: Tracing): readonly Module[] => {
   // `conf/base.py`, where the file that takes it in is written where the program runs
   const others = isFound
     ? []
-    : program.paths.filter(
-        (path) =>
-          path.endsWith('.py') &&
-          !named.includes(path) &&
-          listsApps(program.excerpt(path, 1, Number.POSITIVE_INFINITY)),
-      )
-  const files = [...named, ...others]
+    : program.paths.flatMap((path) => {
+        if (!path.endsWith('.py') || named.includes(path)) return []
+        const text = program.excerpt(path, 1, Number.POSITIVE_INFINITY)
+        return listsApps(text) ? [{ path, isWhole: isWhole(text) }] : []
+      })
+  const files = [
+    ...named,
+    ...others.sort((one, other) => Number(other.isWhole) - Number(one.isWhole)).map(({ path }) => path),
+  ]
     .sort((one, other) => Number(isSaid(other)) - Number(isSaid(one)))
     .flatMap((path) => program.module(path) ?? [])
   return files

@@ -1,4 +1,4 @@
-import type { Expression, Statement } from '../../code'
+import type { Expression, FunctionCode, Statement } from '../../code'
 import type { Contract, Guard, SignIn } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
 import { type Located, oneOf, shownBy, unknown, type Value } from '../../program/values'
@@ -27,10 +27,28 @@ export function decoratorsOf(tracer: Tracing, handler: Located<'function'>): Gua
   const inner = wrappedIn(shownBy(handler))
   // What is around it already is followed with it.
   const isAlone = handler.code === inner.code
-  const found = inner.code.marks.flatMap((mark): Guard[] => {
+  const found = guardsAbove(tracer, inner, isAlone)
+  // `login_required(list)`
+  const others = (handler.within?.split(' ') ?? []).filter(
+    (path) => !inner.code.marks.some(({ name }) => path.replace('()', '').endsWith(name.split('.').at(-1)!)),
+  )
+  return [...others.flatMap((path) => foreignDecorator(path) ?? []), ...found]
+}
+
+/**
+ * @param maker the decorator that this function stands in, which may bear the name of the one above it
+ */
+function guardsAbove(
+  tracer: Tracing,
+  view: Located<'function'>,
+  isAlone: boolean,
+  maker?: FunctionCode,
+): Guard[] {
+  return view.code.marks.flatMap((mark): Guard[] => {
     if (describes.test(mark.name)) return []
-    const one = mark.value ? oneOf(tracer.evaluate(mark.value, inner.scope)) : unknown
-    if (one.is === 'function') return isAlone ? [aroundAll(tracer, one, inner)] : []
+    const meant = mark.value ? oneOf(tracer.evaluate(mark.value, view.scope)) : unknown
+    const one = meant.is === 'function' && meant.code === maker ? unknown : meant
+    if (one.is === 'function') return isAlone ? [aroundAll(tracer, one, view)] : []
     if (one.is === 'outside' && one.data !== undefined) return []
     // `@Permissions.ADMIN.require(403)`: an object that a package has put around it.
     if (one.is === 'object' || one.is === 'instance') return isAlone ? [{ does: 'unknown' }] : []
@@ -38,14 +56,9 @@ export function decoratorsOf(tracer: Tracing, handler: Located<'function'>): Gua
     const args = JSON.stringify(mark.args)
     const guard = guardOfAuth(one, args) ?? foreignDecorator(path, args)
     if (guard) return [guard]
-    const isStrict = soundsLikeGuard.test(mark.name) || marksRefuse(tracer, [mark], inner.scope.module)
+    const isStrict = soundsLikeGuard.test(mark.name) || marksRefuse(tracer, [mark], view.scope.module)
     return isStrict ? [{ does: 'unknown' }] : []
   })
-  // `login_required(list)`
-  const others = (handler.within?.split(' ') ?? []).filter(
-    (path) => !inner.code.marks.some(({ name }) => path.replace('()', '').endsWith(name.split('.').at(-1)!)),
-  )
-  return [...others.flatMap((path) => foreignDecorator(path) ?? []), ...found]
 }
 
 /** `@Permissions.ADMIN.require(403)`, which can't be followed */
@@ -75,8 +88,12 @@ export function aroundAll(tracer: Tracing, value: Value, view: Located<'function
   if (around.is !== 'function') return mayBe
   const [foreign] = (around.within?.split(' ') ?? []).flatMap((path) => foreignDecorator(path) ?? [])
   if (foreign || around.code === open.code) return foreign ?? { does: 'passes' }
-  const above = decoratorsOf(tracer, { ...around, wraps: undefined } as Located<'function'>)
-  return above.find(({ does }) => does !== 'passes') ?? guardOf(tracer, around)
+  // `@login_required` above the function that a decorator puts around a handler
+  const above = guardsAbove(tracer, around, true, one.is === 'function' ? one.code : undefined)
+  const own = guardOf(tracer, around)
+  return (
+    [...above, own].find(({ does }) => does === 'asks') ?? above.find(({ does }) => does !== 'passes') ?? own
+  )
 }
 
 /** `user_passes_test(lambda user: user.is_staff)` */

@@ -87,6 +87,9 @@ export function same(way: Way, one: Thing, other: Thing, isNot: boolean): Thing 
   const rest = plainOne === one ? other : one
   if (plainOne && (plainOne.value ?? undefined) === undefined && (plainOne.isMissed || way.truthOf(rest)))
     return said(false)
+  // `found = check(request)`, `if found is True`, where that has answered the request
+  if (typeof plainOne?.value === 'boolean' && rest.is === 'object' && rest.members.has('said'))
+    return said(false)
   // `settings.Token == token`, where there is none
   if (way.language.hasZeros && plainOne?.isMissed && plainOne.value === '') return said(false)
   return unknown

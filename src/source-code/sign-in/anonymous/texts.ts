@@ -1,5 +1,6 @@
 import { fitting } from '../../program/fitting-pattern'
 import { not } from './operators'
+import { wordsIn } from './responses'
 import { decided, isMissing, plain, something, type Thing, unknown } from './things'
 import type { Way } from './way'
 
@@ -62,6 +63,9 @@ export function callText(text: string, name: string, args: Thing[]): Thing {
     !/[\\^$.|?*+()[\]{}]/.test(from)
   )
     return plain(/First$/.test(name) ? text.replace(from, () => to) : text.replaceAll(from, () => to))
+  // `'{}?next={}'.format(reverse('login'), path)`
+  if (name === 'format' && text)
+    return { is: 'unknown', isThere: true, says: [text, ...args.map((one) => wordsIn(one))].join('') }
   if (name === 'split' && typeof said[0] === 'string')
     return { is: 'list', items: text.split(said[0]).map((part) => plain(part)) }
   // `(token = '') => token.replace(/^Bearer /, '')`
