@@ -7,7 +7,7 @@ import { type MacroHome, RustMacros } from '../languages/rust-macros'
 import { readCode } from '../read-source'
 import { isTestFile } from '../test-files'
 import { crateOf } from './links/crates'
-import { emptiedIn } from './links/csharp-emptied'
+import { emptiedIn, mappedIn } from './links/csharp-emptied'
 import { exportedNames, isShared } from './links/nuxt'
 import { folderOf, foldersAbove } from './links/paths'
 import { foldersAdded } from './links/python-folders'
@@ -87,6 +87,8 @@ export class Program {
   readonly keyedInPages = new Set<string>()
   /** Members of C# that it leaves empty when it makes something: `CarDto.Owner`. */
   readonly emptied = new Set<string>()
+  /** Members that a mapper fills, and what it fills them with: `Car.Owner.Name`. */
+  readonly mapped = new Map<string, string>()
   /** Files that could not be read as source code, and why. */
   readonly unread = new Map<string, string>()
 
@@ -153,6 +155,7 @@ export class Program {
     }
     if (language === 'csharp') {
       for (const name of isTestFile(path) ? [] : emptiedIn(source)) this.emptied.add(name)
+      for (const [name, from] of mappedIn(source)) this.mapped.set(name, from)
       for (const name of extensionMethods(source)) this.#note(`csharp ${name}`, path)
       for (const [, name] of source.matchAll(handling)) this.#note(`csharp handles ${name}`, path)
       for (const [, name = '', given] of source.matchAll(brackets)) {

@@ -1,5 +1,6 @@
-import type { Expression, Field, TypeCode } from '../code'
+import { type Expression, type Field, named, type Type, type TypeCode } from '../code'
 import { hasNullables } from '../program/links/csharp-nullables'
+import type { Meaning } from '../program/meanings'
 import type { Tracing } from '../program/natives'
 import type { Typed } from '../program/values'
 import { csharpTypes, isNeeded } from './csharp'
@@ -38,8 +39,23 @@ export function isNullAtFirst(tracer: Tracing, field: Field, typed: Typed): bool
 /** `new CarDto { Owner = car.Owner?.Name }`: the program puts nothing there at times, though its type says there is something. */
 export const isLeftEmpty = (tracer: Tracing, { name }: TypeCode, field: Field, typed: Typed): boolean =>
   typed.module.language === 'csharp' &&
-  tracer.program.emptied.has(`${name}.${field.name}`) &&
+  (tracer.program.emptied.has(`${name}.${field.name}`) ||
+    mayBeNullAt(tracer, tracer.program.mapped.get(`${name}.${field.name}`))) &&
   isReference(tracer, typed)
+
+/** Whether the type of the last member says so: `Car.Owner.Name` */
+function mayBeNullAt({ program, meanings }: Tracing, place = ''): boolean {
+  const [first = '', ...members] = place.split('.')
+  let [module] = program.defining('csharp', first)
+  let type: Type | undefined = named(first)
+  for (const name of members) {
+    const of: Meaning | undefined = type && module && meanings.of({ type, module })
+    if (of?.is !== 'defined') return false
+    module = of.module
+    type = of.code.fields.find((one) => one.name === name)?.type
+  }
+  return members.length > 0 && type?.is === 'nullable'
+}
 
 /** What types build on without having more fields: interfaces, and classes that are there for what they do. */
 export const addsNoFields =
