@@ -8,7 +8,7 @@ import { untoldResponse, withOpen } from './gaps'
 import { isSame } from './merge-values'
 import { isNothing, ProposedSchemas } from './proposed-schema'
 import type { GapResolution, ScanMedia, ScanOperation, ScanResponse } from './records'
-import { atAddress, fittingAddress } from './right-addresses'
+import { atAddress, fittingAddress, isPath } from './right-addresses'
 import { signedInBy, withoutCredentials } from './signed-in-by'
 
 /**
@@ -45,7 +45,7 @@ export function applyResolution(
       closed.add('path-param-untyped')
   }
   const { server } = resolution
-  const isServer = server !== undefined && /^\/[^{}?#\s]*$/.test(server)
+  const isServer = server !== undefined && isPath(server) && !server.includes('{')
   if (isServer && !unproven.includes('path')) {
     closed.add('path-dynamic')
     changed.servers = [{ url: server }]

@@ -108,6 +108,15 @@ test('what nobody can call is taken out, and stays out', () => {
   const kept = withoutUnserved({ ...found, document: linked, project: { ...found.project, operations } })
   expect(kept.document).toBe(linked)
   expect(kept.project.operations.at(-1)).toEqual(operation('/topic'))
+  const named = { ...found.document.paths!['/topic'], get: { operationId: 'topic', responses: {} } }
+  const next = { operationId: 'topic' }
+  const follows = {
+    ...found.document,
+    paths: { ...found.document.paths, '/topic': named },
+    'x-links': { next },
+  }
+  const still = withoutUnserved({ ...found, document: follows, project: { ...found.project, operations } })
+  expect(still.document).toBe(follows)
   const doubted = applyResolution(operation('/topic', { gaps: [] }), {
     confidence: 'high',
     served: false,
@@ -122,7 +131,7 @@ test('an address is confirmed as it stands, and none that can not be one is take
   const said = (address: string, unproven: 'path'[] = []) =>
     applyResolution(adrift, { confidence: 'high', address, unproven })
   expect(said('/home')).toEqual({ ...operation('/home'), gaps: [], confidence: 'high' })
-  for (const odd of ['home', 'https://a.test/home', '/home/{id}', '/a b'])
+  for (const odd of ['home', 'https://a.test/home', '//a.test/home', '/../home', '/home/{id}', '/a b', '/{a'])
     expect(said(odd), odd).toBeUndefined()
   const elsewhere = { address: '/home/{id}', signIn: 'right' } as const
   expect(

@@ -21,14 +21,20 @@ export function atAddress(operation: ScanOperation): ScanOperation {
   return { ...operation, path, parameters: operation.parameters.filter((one) => !isGone(one)) }
 }
 
+/** `/pets/{id}`, and neither another server, `//elsewhere/pets`, nor a way up. */
+export const isPath = (text: string): boolean =>
+  /^\/(?!\/)(?:[^{}?#\s\p{Cc}\\]|\{[^{}/?#\s\p{Cc}]+\})*$/u.test(text) &&
+  !/(?:^|\/)\.{1,2}(?:\/|$)/.test(text)
+
 /**
  * The address with the variables that the operation has; undefined where it can't be its address. Some of them may be
  * settings, which nobody sends.
  */
 export function fittingAddress(path: string, address: unknown): string | undefined {
-  if (typeof address !== 'string' || !/^\/[^?#\s]*$/.test(address)) return undefined
+  if (typeof address !== 'string' || !isPath(address)) return undefined
   const names = templateNames(path)
   const others = templateNames(address)
+  if (new Set(others).size < others.length) return undefined
   if (others.length < names.length && others.every((name) => names.includes(name))) return address
   if (others.length !== names.length) return undefined
   let at = 0

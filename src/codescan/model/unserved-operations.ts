@@ -1,7 +1,7 @@
-import { type OpenApiDocument, setMember } from '../../openapi/document'
+import { type OpenApiDocument, ownMember, setMember } from '../../openapi/document'
 import type { EndpointLocation } from '../../openapi/move-operation'
 import { isSameOperation } from '../../openapi/operation-ref'
-import { listOperations, withoutOperation } from '../../openapi/path-item'
+import { getOperation, listOperations, withoutOperation } from '../../openapi/path-item'
 import { isReferredTo } from './moved-routes'
 import type { ScanResult } from './records'
 
@@ -14,7 +14,7 @@ export function withoutUnserved(result: ScanResult): ScanResult {
   const { project, document, gapReviews } = result
   const unserved = project.operations.filter(({ served }) => served === false)
   if (unserved.length === 0) return result
-  if (isReferredTo(document)) {
+  if (unserved.some((one) => isNeeded(document, one))) {
     const operations = project.operations.map(({ served, ...one }) =>
       served === false ? { ...one, gaps: ['path-dynamic'] } : one,
     )
@@ -28,6 +28,16 @@ export function withoutUnserved(result: ScanResult): ScanResult {
       gapReviews: gapReviews.filter((review) => !unserved.some((one) => isSameOperation(one, review))),
     }),
   }
+}
+
+/** Whether something may lead to an operation, by its address or, as links do, by its id. */
+export function isNeeded(document: OpenApiDocument, { method, path }: EndpointLocation): boolean {
+  if (isReferredTo(document)) return true
+  const { operationId } = getOperation(ownMember(document.paths, path), method) ?? {}
+  return (
+    operationId !== undefined &&
+    JSON.stringify(document).split(`"operationId":${JSON.stringify(operationId)}`).length > 2
+  )
 }
 
 /** A path without any other operation goes with it. */

@@ -3,6 +3,7 @@ import { clipped } from '../../base/clipped'
 import { isRecord, type JsonObject } from '../../base/record'
 import type { ScanOperation, ScanResult } from '../../codescan/model/records'
 import { groupBy } from '../../openapi/import/group-by'
+import { publicPart } from '../../openapi/secrets/document'
 import type { ProgramOverview } from '../../source-code/evidence/program-overview'
 import { unlessAborted } from '../abort-signals'
 import { type Asking, Conversation } from './conversation'
@@ -42,7 +43,7 @@ export class KnownPrograms {
         frameworks: report.frameworks,
         routes: some.map(([first]) => inShort(first!)),
         signIn: Object.fromEntries(Array.from(callers, ([name, all]) => [name, all.length])),
-        ...(securitySchemes !== undefined && { securitySchemes }),
+        ...(securitySchemes !== undefined && { securitySchemes: publicPart(securitySchemes) }),
       },
       handlers: byFile.flatMap(([first]) => first?.origin?.file ?? []),
     })

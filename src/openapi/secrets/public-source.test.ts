@@ -198,3 +198,21 @@ test.each([
 ])('%s has no secret', (source) => {
   expect(publicSource(source)).toBe(source)
 })
+
+test('a whole key in one line is a secret, whatever it is called, and a picture is none', () => {
+  const key = Buffer.from(
+    Array.from({ length: 300 }, (_, at) => (at * 7919 + (at >> 3) * 104729) & 255),
+  ).toString('base64')
+  for (const source of [`tls.key: ${key}`, `const signer = "${key}"`, `<D>${key}</D>`])
+    expect(publicSource(source, 'a.yml')).not.toContain(key.slice(0, 60))
+  const picture = `src="data:image/png;base64,${key}"`
+  expect(publicSource(picture)).toBe(picture)
+})
+
+test('deeply indented settings take no time', () => {
+  const begun = performance.now()
+  for (const depth of [8, 16])
+    publicSource(`token = {\n${`${' '.repeat(depth)}name = "value"\n`.repeat(14)}}`, 'settings.py')
+  publicSource(`name: a${' '.repeat(100_000)}b`, 'a.yml')
+  expect(performance.now() - begun).toBeLessThan(1000)
+})

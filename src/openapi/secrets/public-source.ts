@@ -1,5 +1,5 @@
 import { isSecretValue } from '../../base/secret-name'
-import { withoutKeys } from './made-up'
+import { isRandom, withoutKeys } from './made-up'
 import { isOpen } from './open-value'
 import { isSecretFile } from './secret-file'
 import { asGivenInCode, isPlaceholder } from './stand-in'
@@ -8,8 +8,7 @@ import { withoutSecrets } from './without-secrets'
 
 /** In these a value is written as it is; in a program it would be the name of something else. */
 const settings = /\.(?:cfg|cnf|conf|env|ini|properties|toml|ya?ml)(?:\.\w+)?$|(?:^|\/)\.env\b/i
-const setting =
-  /^([ \t]*(?:-[ \t]+)?["']?([\w.-]{1,80})["']?[ \t]*[:=][ \t]*)([^\s"'#&*|>{[][^\n#]*?)(?=[ \t]*(?:#.*)?$)/gm
+const setting = /^([ \t]*(?:-[ \t]+)?["']?([\w.-]{1,80})["']?[ \t]*[:=][ \t]*)([^\s"'#&*|>{[][^\n#]*)/gm
 
 /** In these, "password" is what people read above a field. */
 const translations =
@@ -27,11 +26,15 @@ const signingKeys = [
   keyWithin(
     (name) =>
       `^([ \\t]*)["']?${name}["']?[ \\t]*[:=][ \\t]*` +
-      `(?:\\{[^{}\\n]{0,200}?[\\s,{]|\\{?[ \\t\\r]*\\n(?:\\2[ \\t]+[^\\n]{0,300}\\n){0,9}?\\2[ \\t]+)`,
+      `(?:\\{[^{}\\n]{0,200}?[\\s,{]|\\{?[ \\t\\r]*\\n(?:\\2[ \\t][^\\n]{0,300}\\n){0,9}?\\2[ \\t]+)`,
   ),
   // [jwt] key=…
   keyWithin((name) => `^\\[${name}\\][ \\t\\r]*\\n(?:[^[\\n]{0,300}\\n){0,9}?[ \\t]*`),
 ]
+
+/** A whole key in one line, such as a certificate's; a picture may be as long. */
+const longRun = /(?<![\w+/-]|;base64,)[A-Za-z\d+/_-]{119,}={0,2}/g
+const withoutLongKey = (run: string) => (isRandom(run.slice(0, 118)) ? asGivenInCode(run) : run)
 
 /** `[users]` and below it `admin = Tuesday, staff`: who signs in, and by which password. */
 const users = /^\[(?:admins|users)\][^[]*/gim
@@ -61,10 +64,12 @@ export function publicSource(source: string, path = ''): string {
   if (translations.test(path)) return withoutKeys(publicText(source, asGivenInCode), asGivenInCode)
   const isSettings = settings.test(path)
   const named = isSettings
-    ? withoutPasswordsOf(source).replace(setting, (all, before: string, name: string, value: string) =>
-        isSecretValue(name, value) && !isOpen(value) ? before + asGivenInCode(value) : all,
-      )
+    ? withoutPasswordsOf(source).replace(setting, (all, before: string, name: string, rest: string) => {
+        const value = rest.trimEnd()
+        if (!isSecretValue(name, value) || isOpen(value)) return all
+        return before + asGivenInCode(value) + rest.slice(value.length)
+      })
     : source
   const open = withoutSecrets(withoutSigningKeys(named, isSettings), [], asGivenInCode)
-  return withoutKeys(open, asGivenInCode)
+  return withoutKeys(open.replace(longRun, withoutLongKey), asGivenInCode)
 }

@@ -200,6 +200,13 @@ test('nobody gets a secret, or what lies outside of the folder, whatever they as
   }
 })
 
+test('whoever searches for pieces of a secret hears the same as where there is none', async () => {
+  const root = project({ 'config/application.yml': 'password: kQzRtVbx', 'src/app.py': 'QK = KQ = 1' })
+  const said = async (words: string) =>
+    (await codeByName(root, [`"${words}"`], 'src/app.py')).replaceAll(words, '')
+  expect(await said('kQ')).toBe(await said('qK'))
+})
+
 test.each(['class A ', 'a.', '(', 'A<', ' ', '"', 'A = ', '/* '])(
   'a line of nothing but %j does not keep anybody waiting',
   async (text) => {

@@ -1,5 +1,6 @@
 import { readdirSync, readFileSync } from 'node:fs'
-import { join, relative } from 'node:path'
+import { homedir } from 'node:os'
+import { join, relative, resolve, sep } from 'node:path'
 import { nameInMaven, neededInGradle, neededInMaven } from '../frameworks/java/modules'
 import { neededInProject } from '../program/links/csharp'
 import { folderOf, resolved } from '../program/links/paths'
@@ -132,7 +133,11 @@ function levelsOfWhole(root: string): number {
   const holds = (folder: string) =>
     build.filesIn(folder).some((name) => holdsWhole.test(name)) ||
     Object.entries(listsParts).some(([file, part]) => build.read(folder, file)?.includes(part))
-  return build.filesIn('').includes('.git') ? 0 : above.findLastIndex(holds) + 1
+  // Who keeps the settings of their home folder in git hasn't made one project of all that lies there.
+  const isOfHome = (folder: string) => `${homedir()}${sep}`.startsWith(`${resolve(root, folder)}${sep}`)
+  return build.filesIn('').includes('.git')
+    ? 0
+    : above.findLastIndex((folder) => !isOfHome(folder) && holds(folder)) + 1
 }
 
 /**

@@ -21,9 +21,26 @@ interface FoundLine {
 }
 
 /** The lines with these words, those first that say what they mean; undefined where there are none. */
-export function foundWords(words: string, files: ProjectText, most = mostPlaces): string | undefined {
-  const exact = linesWith(words, files, (text) => text)
-  const all = exact.length > 0 ? exact : linesWith(words, files, (text) => text.toLowerCase())
+export const foundWords = (words: string, files: ProjectText, most = mostPlaces): string | undefined =>
+  shownOf(
+    linesWith(words, files, (text) => text),
+    words,
+    files,
+    most,
+  ) ??
+  shownOf(
+    linesWith(words, files, (text) => text.toLowerCase()),
+    words,
+    files,
+    most,
+  )
+
+function shownOf(
+  all: readonly FoundLine[],
+  words: string,
+  files: ProjectText,
+  most: number,
+): string | undefined {
   const inFile = new Map<string, number>()
   const chosen = all
     .toSorted((one, other) => one.order - other.order)
@@ -38,7 +55,7 @@ export function foundWords(words: string, files: ProjectText, most = mostPlaces)
   const shown = chosen.filter(isShown)
   if (shown.length === 0) return undefined
   const more = all.length - chosen.length
-  const inCode = all.filter(({ path }) => !isDocumentation(path))
+  const inCode = (more > 0 ? all : shown).filter(({ path }) => !isDocumentation(path))
   const isRare = inCode.length <= few
   const write = (one: FoundLine, at: number) => (isRare && at < few ? surrounding : shownLine)(one, files)
   return [...shown.map(write), ...(more > 0 ? [`… and ${more} more places`] : [])].join('\n')

@@ -222,12 +222,21 @@ export class NamedSymbols {
   /** `impl From<Order> for v1::Order`, `From<Order>` */
   implementing(asked: string): Found[] {
     const words = (asked.match(/\w+/g) ?? []).filter((word) => !/^(?:impl|for|crate|dyn|super)$/.test(word))
-    const pattern = new RegExp(words.map((word) => String.raw`\b${word}\b`).join('[^{]*?'))
+    const patterns = words.map((word) => new RegExp(String.raw`\b${word}\b`, 'g'))
+    const namesAll = (head: string) => {
+      let at = 0
+      return patterns.every((pattern) => {
+        pattern.lastIndex = at
+        const isFound = pattern.test(head)
+        at = pattern.lastIndex
+        return isFound
+      })
+    }
     return this.files.paths
       .filter((path) => path.endsWith('.rs') && words.every((word) => this.files.text(path).includes(word)))
       .flatMap((path) =>
         this.symbols(path).flatMap((symbol) =>
-          symbol.head.startsWith('impl') && pattern.test(symbol.head)
+          symbol.head.startsWith('impl') && namesAll(symbol.head)
             ? { path, line: symbol.line, lastLine: symbol.lastLine, symbol }
             : [],
         ),
