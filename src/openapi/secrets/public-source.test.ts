@@ -216,3 +216,7 @@ test('deeply indented settings take no time', () => {
   publicSource(`name: a${' '.repeat(100_000)}b`, 'a.yml')
   expect(performance.now() - begun).toBeLessThan(1000)
 })
+
+test('a password in an address may have an @', () => {
+  expect(publicSource('url = "postgres://ana:Pa@REST@db/shop"')).not.toMatch(/Pa|REST/)
+})

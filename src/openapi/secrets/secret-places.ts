@@ -14,7 +14,7 @@ export const passwordElsewhere =
 
 export const secretPlaces = [
   // scheme://user:password@host, scheme://token@host
-  /\b([a-z][a-z\d+.-]{1,20}:\/\/)((?!git@)[^\s/?#@"'`<>\\]+)(?=@)/gi,
+  /\b([a-z][a-z\d+.-]{1,20}:\/\/)((?!git@)[^\s/?#"'`<>\\]+)(?=@)/gi,
   // curl -u name:password. Others take "-u 1000:1000" or "--user node:node" for users and groups.
   /((?<!\S)(?:(?<=\b(?:curl|https?) )-[au] ?|-[a-zA-Z]{0,5}u |--(?:auth|(?:proxy-)?user)[ =])\\?["']?(?<user>[^\s:"'`\\]{1,80}):(?!(?:\d+|\k<user>)(?![\w-])))((?<=["'][^\s:"'`]{1,80}:)[^"'`\\\n]+|[^\s"'`\\]+)/g,
   // mysql -ppassword, docker login -p password, redis-cli -a password
