@@ -25,7 +25,7 @@ import { referenceOf } from '../model/routes'
 import { markOf, reviewMark, type ScanReviewMark, scanMark, statusFor } from '../model/scan-marks'
 import { pathShape } from '../model/spelled-paths'
 import { recomputeGaps, toScanOperation } from '../model/to-scan-operation'
-import { isNeeded, withoutOperationAt } from '../model/unserved-operations'
+import { referencesIn, withoutOperationAt } from '../model/unserved-operations'
 import { folderOf } from '../scan/scanned-folders'
 import { documentAt, type OperationPlace, writeOperation, writeValidOperation } from './write-operation'
 
@@ -174,7 +174,7 @@ function takeOver(
   const { address = issue.path, gaps: open = [], served } = operations[0] ?? {}
   const { method } = issue
   const isReferred = () => isReferredTo(documentAt(issue) ?? {})
-  if (served === false && !isNeeded(documentAt(issue) ?? {}, issue))
+  if (served === false && !referencesIn(documentAt(issue) ?? {})(issue))
     return writeValidOperation(issue, issue.operation, (document) => withoutOperationAt(document, issue))
   const left = served === false ? ['path-dynamic'] : open
   const hasLess = templateNames(address).length < templateNames(issue.path).length

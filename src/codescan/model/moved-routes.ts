@@ -29,8 +29,9 @@ export interface MovedRoute {
 }
 
 /** Whether something refers to an operation by its address: that needs it there. */
-export const isReferredTo = (document: OpenApiDocument): boolean =>
-  JSON.stringify(document).includes('"#/paths/')
+export const isReferredTo = (document: OpenApiDocument): boolean => hasPathReference(JSON.stringify(document))
+
+export const hasPathReference = (text: string): boolean => text.includes('"#/paths/')
 
 /** Every list has a handler of such a name. */
 const isUsual =

@@ -2,7 +2,7 @@ import { type OpenApiDocument, ownMember, setMember } from '../../openapi/docume
 import type { EndpointLocation } from '../../openapi/move-operation'
 import { isSameOperation } from '../../openapi/operation-ref'
 import { getOperation, listOperations, withoutOperation } from '../../openapi/path-item'
-import { isReferredTo } from './moved-routes'
+import { hasPathReference } from './moved-routes'
 import type { ScanResult } from './records'
 
 /**
@@ -14,7 +14,7 @@ export function withoutUnserved(result: ScanResult): ScanResult {
   const { project, document, gapReviews } = result
   const unserved = project.operations.filter(({ served }) => served === false)
   if (unserved.length === 0) return result
-  if (unserved.some((one) => isNeeded(document, one))) {
+  if (unserved.some(referencesIn(document))) {
     const operations = project.operations.map(({ served, ...one }) =>
       served === false ? { ...one, gaps: ['path-dynamic'] } : one,
     )
@@ -30,14 +30,19 @@ export function withoutUnserved(result: ScanResult): ScanResult {
   }
 }
 
-/** Whether something may lead to an operation, by its address or, as links do, by its id. */
-export function isNeeded(document: OpenApiDocument, { method, path }: EndpointLocation): boolean {
-  if (isReferredTo(document)) return true
-  const { operationId } = getOperation(ownMember(document.paths, path), method) ?? {}
-  return (
-    operationId !== undefined &&
-    JSON.stringify(document).split(`"operationId":${JSON.stringify(operationId)}`).length > 2
-  )
+/** Tells whether something may lead to an operation: by its address or, as links do, by its id. */
+export function referencesIn(document: OpenApiDocument): (operation: EndpointLocation) => boolean {
+  // The text of a large document is made and read once for all of them.
+  const text = JSON.stringify(document)
+  if (hasPathReference(text)) return () => true
+  const ids = new Set<string>()
+  const repeated = new Set<string>()
+  for (const [, id = ''] of text.matchAll(/"operationId":"((?:[^"\\]|\\.)*)"/g))
+    (ids.has(id) ? repeated : ids).add(id)
+  return ({ method, path }) => {
+    const { operationId } = getOperation(ownMember(document.paths, path), method) ?? {}
+    return operationId !== undefined && repeated.has(JSON.stringify(operationId).slice(1, -1))
+  }
 }
 
 /** A path without any other operation goes with it. */
