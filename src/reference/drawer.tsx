@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useRef } from 'react'
+import { type ReactNode, useLayoutEffect, useRef } from 'react'
 import { classNames } from '../ui-kit/class-names'
 import { IconButton } from '../ui-kit/icon-button'
 import { X } from '../ui-kit/icons'
@@ -18,7 +18,8 @@ interface ViewerDrawerProps {
 export function ViewerDrawer({ open, onClose, label, side, className, children }: ViewerDrawerProps) {
   const text = useText()
   const dialog = useRef<HTMLDialogElement>(null)
-  useEffect(() => {
+  // Together with its content: nobody meets a drawer that is filled but closed.
+  useLayoutEffect(() => {
     if (!open) return
     const shown = dialog.current!
     shown.showModal()
