@@ -42,11 +42,15 @@ export function noteDocumented(
 }
 
 /** Whether a schema has all that is known of an answer: `User` says nothing of `{ code, data }`, and a text doesn't, either. */
-function mayBe(known: JsonObject, schema: JsonObject, schemas: Schemas): boolean {
+export function mayBe(known: JsonObject, schema: JsonObject, schemas: Schemas): boolean {
   const said = schemas.resolved(schema)
   return [known, ...listOf(known.anyOf).map(recordOf)].every((one) => {
-    const names = Object.keys(recordOf(schemas.resolved(one).properties))
-    return names.every((name) => Object.hasOwn(recordOf(said.properties), name))
+    const { type, items, properties } = schemas.resolved(one)
+    // One car is no list of cars.
+    if (type === 'array' && said.type === 'array')
+      return mayBe(recordOf(items), recordOf(said.items), schemas)
+    if ([type, said.type].includes('array') && type && said.type) return false
+    return Object.keys(recordOf(properties)).every((name) => Object.hasOwn(recordOf(said.properties), name))
   })
 }
 

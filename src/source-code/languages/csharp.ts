@@ -189,8 +189,10 @@ function toBase(node: Syntax): Statement[] {
 function property(node: Syntax, doc?: string): Field {
   const modifiers = modifiersOf(node)
   const value = node.get('value')
-  const computed = value?.type === 'arrow_expression_clause'
   const accessors = (node.get('accessors')?.every('accessor_declaration') ?? []).map(({ text }) => text)
+  // `{ get { return 4; } }`
+  const isOnlyGet = accessors.length === 1 && /^get\s*(?:=>|\{)/.test(accessors[0]!)
+  const computed = value?.type === 'arrow_expression_clause' || isOnlyGet
   const isOnlySet = accessors.length === 1 && /^set\b/.test(accessors[0]!)
   return {
     name: node.get('name')?.text ?? '',

@@ -316,7 +316,10 @@ function responsesOf(contract: Contract, schemas: Schemas, note: Note): ScanResp
   const isAnswer = ([status, replies]: [string, Reply[]]) =>
     !replies.every((one) => one.isBefore) &&
     (isNone ? /^(?:410|501)$/ : /^[123d]/).test(status) &&
-    !replies.every((one) => one.isOfError || (status === 'default' && byStatus.size > 1 && saysError(one)))
+    !replies.every(
+      (one) =>
+        one.isOfError || (status === 'default' && (isProblem(one) || (byStatus.size > 1 && saysError(one)))),
+    )
   note('response-unknown', ![...byStatus].some(isAnswer))
   if (byStatus.size === 0) return [{ ...untoldResponse }]
   // Beside an answer with a status of its own, the rest are mostly errors: `c.JSON(err.Code, body)`
@@ -338,6 +341,9 @@ function responsesOf(contract: Contract, schemas: Schemas, note: Note): ScanResp
       return { statusCode, description, ...(content.length > 0 && { content }) }
     })
 }
+
+/** That is written of errors alone. */
+const isProblem = ({ mediaType }: Reply) => mediaType?.startsWith('application/problem+') === true
 
 /** `response.status(problem.status).json({ error: problem.message })` */
 const saysError = ({ value }: Reply): boolean => {

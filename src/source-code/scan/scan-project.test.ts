@@ -115,6 +115,7 @@ test.each([
       '/login': 'text/html',
     },
   ],
+  ['aspnet-promises.md', { '/books/title': 'text/plain', '/books/quoted': 'application/json' }],
   [
     'spring-written-answers.md',
     { '/picture': 'image/png', '/price': 'application/json', '/report': 'application/pdf' },

@@ -176,8 +176,6 @@ function call(way: Way, { path, args, self }: ForeignCall): Thing | undefined {
   const [first = unknown] = args
   const name = lastOf(path)
   if (name === 'Invoke' && self && self === nexts.get(way)) return way.call(self, [])
-  if (/^StartsWith/.test(name) && textIn(self) && textIn(first))
-    return plain(textIn(self)!.toLowerCase().startsWith(textIn(first)!.toLowerCase()))
   if (/^IsNullOr(?:Empty|WhiteSpace)$/.test(name)) return not(way, first)
   if (name === 'FromResult') return first
   if (name === 'TryParse') return isMissing(first) ? decided(false) : unknown
@@ -330,6 +328,17 @@ function handedTo(way: Way, body?: Typed): Handed {
   }
 }
 
+/** `context.Request.Path` */
+function showPath(way: Way, path: string, note: () => void): void {
+  const request = contextOf(way).members.get('Request') as Of<'object'>
+  const { reads } = request
+  request.reads = (name) => {
+    if (name !== 'Path') return reads?.(name)
+    note()
+    return plain(path)
+  }
+}
+
 /** What middleware does with one: `if (!context.Request.Headers.ContainsKey("X-Key")) { context.Response.StatusCode = 401; return; }` */
 export function middlewareGuard({ tracer, contract, path }: Reading, runs: Located<'function'>): Guard {
   const language = languageOf()
@@ -337,13 +346,7 @@ export function middlewareGuard({ tracer, contract, path }: Reading, runs: Locat
     language,
     handOver: (way) => {
       const given = handedTo(way)
-      const request = contextOf(way).members.get('Request') as Of<'object'>
-      const reads = request.reads
-      request.reads = (name) => {
-        if (name !== 'Path') return reads?.(name)
-        way.seeRoute()
-        return plain(path)
-      }
+      showPath(way, path, () => way.seeRoute())
       return {
         ...given,
         args: (to, next) => {
@@ -392,7 +395,7 @@ function markIn(one: Expression): string {
  * @param isGiven an endpoint's filter gives its answer back, others put it into their context
  */
 export function filterGuard(
-  { tracer, contract, route }: Reading,
+  { tracer, contract, route, path }: Reading,
   runs: Located<'function'>,
   marks: ReadonlySet<string> | undefined,
   isGiven = false,
@@ -404,6 +407,7 @@ export function filterGuard(
   const before = own.find(({ asked }) => [...asked].every(([name, isThere]) => marks?.has(name) === isThere))
   if (before) return before.guard
   const asked = new Map<string, boolean>()
+  let hangsOnPath = false
   const language: Language = {
     ...languageOf(),
     setting(_, one) {
@@ -418,6 +422,9 @@ export function filterGuard(
     handOver: (way) => {
       const context = objectOf({ HttpContext: contextOf(way) }, () => unknown)
       const handed = handedTo(way)
+      showPath(way, path, () => {
+        hangsOnPath = true
+      })
       const isAnswered = () =>
         context.members.has('Result') || contextOf(way).response.members.has('StatusCode')
       return {
@@ -434,7 +441,7 @@ export function filterGuard(
     hasHandler: false,
   })
   const guard = judgeMiddleware(tracer, language, ways)
-  own.push({ guard, asked })
+  if (!hangsOnPath) own.push({ guard, asked })
   return guard
 }
 

@@ -22,7 +22,7 @@ import {
 import { binary } from '../../types/basics'
 import { isEmpty } from '../../types/left-open'
 import { schemasOf } from '../../types/schemas'
-import { type DocumentedAnswer, noteDocumented } from '../documented-answers'
+import { type DocumentedAnswer, mayBe, noteDocumented } from '../documented-answers'
 import { classOf, Marks, methodOf } from '../marks'
 import { replyToErrors } from '../replies'
 import type { Reading } from '../routes'
@@ -156,6 +156,7 @@ function noteAnswers(
         add(status, body ? { value: body, ...(mediaType && { mediaType }) } : {})
     return
   }
+  noteOthers({ tracer, contract }, said, allOf(value))
   const inner = unwrap(code.returns)
   const isResult = inner !== undefined && isOfResults(tracer, { type: inner, module, bound })
   const typed = inner && !isVague(inner) && !isResult ? { type: inner, module, bound } : undefined
@@ -233,6 +234,25 @@ function noteAnswers(
     else add(usual, { typed: { ...typed, type: whole }, mediaType })
     if (whole !== type) add('204', {})
   } else for (const one of rest) if (!isNull(one)) add(usual, { value: one })
+}
+
+/** `[ProducesResponseType(typeof(User), 200)]` was copied from above another handler where this one has `Ok(cars)`. */
+function noteOthers(
+  { tracer, contract }: Pick<Reading, 'tracer' | 'contract'>,
+  said: ReadonlySet<string>,
+  values: readonly Value[],
+): void {
+  const schemas = schemasOf(tracer)
+  const made = values.flatMap((one) => resultIn(one) ?? [])
+  for (const promised of contract.replies.filter(({ status, value }) => value && said.has(status))) {
+    const given = made.filter(({ status }) => status === promised.status)
+    const schema = schemas.ofValue(promised.value)
+    const others = given.filter(({ value }) => value && !mayBe(schemas.ofValue(value), schema, schemas))
+    for (const { status, ...other } of others) contract.reply({ status, ...other })
+    // The framework itself refuses what a request lacks.
+    if (others.length > 0 && others.length === given.length && promised.status !== '400')
+      contract.replies.splice(contract.replies.indexOf(promised), 1)
+  }
 }
 
 /** Whether a type is no data itself, but stands for a whole answer. */

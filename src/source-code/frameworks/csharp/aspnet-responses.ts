@@ -82,7 +82,16 @@ const signOut: Native = ({ tracer: { contract }, args }) => {
   return unknown
 }
 
+/** `context.WebSockets.AcceptWebSocketAsync()`: from there on, a WebSocket is open. */
+const upgraded: Native = ({ tracer: { contract, isCertain } }) => {
+  written.add(contract)
+  contract.reply({ status: '101' })
+  contract.isUpgraded ||= isCertain
+  return unknown
+}
+
 export const responses: Record<string, Native> = {
+  'HttpContext.WebSockets.AcceptWebSocketAsync': upgraded,
   ...each('any.SignOutAsync HttpContext.SignOutAsync', signOut),
   'HttpResponse.StatusCode=': setStatus,
   'HttpResponse.ContentType=': ({ tracer: { contract }, args }) => {

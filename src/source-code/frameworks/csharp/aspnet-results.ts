@@ -1,8 +1,8 @@
 import type { JsonObject } from '../../../base/record'
 import type { Call, Native, Property } from '../../program/natives'
-import { eitherOf, isTrue, outside, plainTextOf, unknown, type Value } from '../../program/values'
+import { eitherOf, isTrue, oneOf, outside, plainTextOf, unknown, type Value } from '../../program/values'
 import { binary, each } from '../../types/basics'
-import { statusesOf, statusOf } from '../status'
+import { statusesOf, statusOf, statusOfError } from '../status'
 import { jsonIn } from './aspnet-json'
 import { statusOnTheWay } from './aspnet-responses'
 
@@ -97,6 +97,13 @@ const bodyOf = (name: string, call: Call): Value | undefined => {
 /** `Challenge(properties, "Google")` begins a sign-in elsewhere. */
 const isElsewhere = (name: string, { args }: Call) => name === 'Challenge' && args.length > 1
 
+/** `Problem("Gone", null, 410)`, and `Problem(problem)` of an object that knows its own */
+function statusOfProblem(usual: string, { args: [said, , status] }: Call): string {
+  const own = oneOf(said)
+  const isThing = /^(?:object|instance|outside)$/.test(own.is)
+  return statusOf(status) ?? (isThing ? (statusOfError(own) ?? 'default') : usual)
+}
+
 const resultOf =
   (name: string, status: string): Native =>
   (call) => {
@@ -104,7 +111,12 @@ const resultOf =
     const value = bodyOf(name, call)
     return result({
       status:
-        statusOf(said(call, 'statusCode')) ?? (name.includes('Redirect') ? redirected(status, call) : status),
+        statusOf(said(call, 'statusCode')) ??
+        (name.includes('Redirect')
+          ? redirected(status, call)
+          : name === 'Problem'
+            ? statusOfProblem(status, call)
+            : status),
       ...(value && {
         value,
         mediaType: /Problem/.test(name) ? 'application/problem+json' : 'application/json',

@@ -12,7 +12,9 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
+import { schemasOf } from '../../types/schemas'
 import type { Reading } from '../routes'
+import { sets } from './aspnet-asked'
 import { type Filter, filterOf } from './aspnet-marks'
 import { OfProgram } from './aspnet-programs'
 import { resultIn } from './aspnet-results'
@@ -65,6 +67,20 @@ export function noteWrapped({ tracer, contract }: Reading, module: Module, marks
       // What it can't be told to be is unknown.
       reply.value = good.length > 0 ? eitherOf(good) : unknown
     }
+  }
+}
+
+/** Whether texts are written as JSON, too. */
+const quotesTexts = sets(/\bnew ProducesAttribute\(|\bStringOutputFormatter\b/)
+
+/** `NotFound("No such car")` is written as it stands. */
+export function noteTexts({ tracer, contract }: Reading, marks: readonly Mark[]): void {
+  if (marks.some(({ name }) => name === 'Produces') || quotesTexts(tracer)) return
+  const schemas = schemasOf(tracer)
+  for (const reply of contract.replies) {
+    if (reply.mediaType !== 'application/json' || reply.schema) continue
+    const { type, format } = reply.typed ? schemas.ofType(reply.typed) : schemas.ofValue(reply.value)
+    if ([type].flat().includes('string') && !format) reply.mediaType = 'text/plain'
   }
 }
 

@@ -12,6 +12,8 @@ const ofTexts = new Map(
   (
     [
       ['startswith hasprefix', (text, one) => text.startsWith(one)],
+      // Of `/cars`, `/carsharing` is no part.
+      ['startswithsegments', (text, one) => `${text}/`.toLowerCase().startsWith(`${one}/`.toLowerCase())],
       ['endswith hassuffix', (text, one) => text.endsWith(one)],
       ['includes contains has', (text, one) => text.includes(one)],
       ['indexof find', (text, one) => text.indexOf(one)],
