@@ -389,16 +389,17 @@ function promoted(node: Syntax | undefined, comment: string | undefined): Field[
 
 /** What the comment of a function says of its lists. */
 function withDocumented(code: FunctionCode, comment: string | undefined): FunctionCode {
-  const returns = documented(code.returns, comment, '@return')
+  const told = documented(code.returns, comment, '@return')
+  const isVoid = told?.is === 'named' && told.name === 'void'
   // `@return void` above a function that returns something all the same
-  const isWrong =
-    !code.returns && returns?.is === 'named' && returns.name === 'void' && returnedIn(code.body).some(Boolean)
+  const isNothing = isVoid && !returnedIn(code.body).some(Boolean)
   return {
     ...code,
-    ...(returns && !isWrong && { returns }),
+    ...(isNothing && { returns: told }),
+    ...(told && told !== code.returns && !isVoid && { told }),
     parameters: code.parameters.map((one) => {
-      const type = documented(one.type, comment, `@param $${one.name}`)
-      return { ...one, ...(type && { type }) }
+      const said = documented(one.type, comment, `@param $${one.name}`)
+      return { ...one, ...(said && said !== one.type && { told: said }) }
     }),
   }
 }

@@ -109,11 +109,12 @@ export class Assignments {
     if (name && to.is === 'member' && scope.module.language === 'python')
       storedIn(this.tracer, held, name, value)
     // `request.body.owner = request.user.id`, but not `request.body.name = trimmed(request.body.name)`
-    const isOwnPart = owner.is === 'input' && name !== undefined && to.is === (isPython ? 'item' : 'member')
     const isScript = scope.module.language === 'javascript'
+    const hasItems = isPython || scope.module.language === 'php'
+    const isOwnPart = owner.is === 'input' && name !== undefined && to.is === (hasItems ? 'item' : 'member')
     // `ctx.params.article = await find(ctx.params.slug)` is always one more.
     const isApart = isOwnPart && owner.input === this.tracer.contract.path
-    const isWritten = (isScript || isPython) && (this.branches.ownDoubts === 0 || isApart)
+    const isWritten = (isScript || hasItems) && (this.branches.ownDoubts === 0 || isApart)
     if (isOwnPart && isWritten && !owner.input.members.has(name))
       owner.input.written.set(name, this.branches.ownDoubts === 0 ? value : unknown)
     if (isScript && owner.is === 'input' && name !== undefined && owner.input.members.has(name))

@@ -162,6 +162,8 @@ export class Expressions {
           // `r.URL.Query()["level"]` is a list; code that reads only its first item expects a single value.
           const isGo = scope.module.language === 'go'
           if (isGo && name === '0' && owner.input.item?.schema === texts) return owner.input.single()
+          const written = owner.input.written.get(name)
+          if (written) return written
           const input = owner.input.get(name)
           if (isGo && owner.input === contract.query) input.resembles(list([]))
           // In Python, a missing key throws: the parameter is required, unless the code has checked before.

@@ -1,6 +1,8 @@
+import type { Contract } from '../../program/contract'
 import { type Call, methodsOf, type Native } from '../../program/natives'
 import {
   hasHole,
+  type Input,
   isKnown,
   type Module,
   type Outside,
@@ -70,6 +72,18 @@ const madeIn = ({ self }: Call): Made => {
   const value = made && writtenIn(made.body)
   return { ...made, body: value ? { before: { value } } : {} }
 }
+
+/** What was sent, wherever that stands. */
+const sentIn = (contract: Contract) =>
+  /^(?:POST|PUT|PATCH)$/.test(contract.method) ? contract.bodyAs('application/json') : contract.query
+
+/** `$request->getQueryParam('page')` */
+const partOf =
+  (whole: (contract: Contract) => Input): Native =>
+  ({ tracer, args }) => {
+    const name = plainTextOf(args[0])
+    return name === undefined ? unknown : { is: 'input', input: whole(tracer.contract).get(name) }
+  }
 
 /** What a request or a response of the program's own can do besides: `$request->getView()`. */
 const ownMethod: Native = ({ tracer, self, args, data, module }) => {
@@ -293,6 +307,12 @@ export const slim: Framework = {
       getParsedBody: ({ tracer }) => ({ is: 'input', input: tracer.contract.bodyAs('application/json') }),
       getBody: ({ tracer }) => ({ is: 'input', input: tracer.contract.bodyAs('application/json') }),
       getCookieParams: ({ tracer }) => ({ is: 'input', input: tracer.contract.cookie }),
+      // Version 3 gave each part by its name, too.
+      getQueryParam: partOf(({ query }) => query),
+      getCookieParam: partOf(({ cookie }) => cookie),
+      getParsedBodyParam: partOf((contract) => contract.bodyAs('application/json')),
+      getParam: partOf(sentIn),
+      getParams: ({ tracer }) => ({ is: 'input', input: sentIn(tracer.contract) }),
       getUploadedFiles: ({ tracer }) => ({
         is: 'input',
         input: tracer.contract.bodyAs('multipart/form-data'),

@@ -67,14 +67,17 @@ export function typeNamed({ program }: Tracing, said: string): Located<'type'> |
   return program.defining('php', name)[0]?.types.get(name)
 }
 
+const isLogin = /Login|OAuth|Social/
+
 /** What a class of the program's own reads: `$request->headers->get('X-Token')`. */
 function byClass(tracing: Tracing, said: string): (SignIn | undefined)[] {
   const type = typeNamed(tracing, said)
+  // `CliLoginTokenAuthenticator` of a package begins a session, too.
+  if (!type && isLogin.test(said)) return [session(tracing)]
   if (!type) return [/jwt|token|bearer/i.test(said) ? signInBy('bearerAuth') : undefined]
   const { code, module } = type
   const source = tracing.program.excerpt(module.path, code.line, code.lastLine)
-  const isLogin = code.bases.some((one) => one.is === 'named' && /Login|OAuth|Social/.test(one.name))
-  if (isLogin) return [session(tracing)]
+  if (code.bases.some((one) => one.is === 'named' && isLogin.test(one.name))) return [session(tracing)]
   const [, parameter] = /->query->(?:get|has)\(\s*['"](\w+)['"]/.exec(source) ?? []
   const found = signInIn(source)
   return found ? [found] : parameter ? [signInWithQuery(parameter)] : [undefined]
