@@ -40,10 +40,23 @@ import {
   textIn,
   unknown,
 } from '../../sign-in/anonymous/things'
-import type { ForeignCall, Handed, HandsOver, Language, Way } from '../../sign-in/anonymous/way'
-import { beside, type Chain, handlers, type Outcomes, waysThrough } from '../../sign-in/anonymous/ways'
+import type { ForeignCall, Handed, HandsOver, Incomplete, Language, Way } from '../../sign-in/anonymous/way'
+import {
+  beside,
+  type Chain,
+  handlers,
+  type Outcomes,
+  waysThrough,
+  waysWithout,
+} from '../../sign-in/anonymous/ways'
 import { refusal } from '../../sign-in/refusing'
-import { signInBy, signInIn } from '../../sign-in/sign-ins'
+import {
+  signInBy,
+  signInIn,
+  signInWithCookie,
+  signInWithHeader,
+  signInWithQuery,
+} from '../../sign-in/sign-ins'
 import { sourceOf } from '../handler-code'
 import { classOf } from '../marks'
 import { statusNamed } from '../status'
@@ -90,13 +103,14 @@ export const outcomeOf = (tracer: Tracing, one: Located<'function'>, given: Fact
 
 /** The same for middleware, and for what stands around a handler: what these return is the answer. */
 export function guardOf(tracer: Tracing, one: Located<'function'>, given: Facts = new Map()): Guard {
+  const chain = chainOf(tracer, one, (way) => requestFor(way, given, passesNothing), false)
   const { guard, usual, isHeeded } = keptFor(
     tracer,
     one,
     `guard ${keyOf(given)}`,
-    () => waysOf(tracer, one, (way) => requestFor(way, given, passesNothing)),
+    () => waysThrough(tracer, chain),
     (ways) => ({
-      guard: judged(tracer, ways),
+      guard: judged(tracer, ways, chain),
       usual: ways.flatMap(givenToAll),
       isHeeded: ways.some(({ way }) => rightsIn(way.request).length > 0),
     }),
@@ -128,14 +142,38 @@ function givenToAll({ how, way }: Outcomes[number]): string[] {
 }
 
 /** `if not settings.is_enabled: return abort(404)`: what lets nothing through as it is set here may ask when it is on. */
-function judged(tracer: Tracing, ways: Outcomes): Guard {
+function judged(tracer: Tracing, ways: Outcomes, chain: Chain): Guard {
   const passed = ways.some(({ how }) => how === 'passed')
   const telling: Outcomes = ways.filter((one) => !passed || !isAboutOthers(one))
   if (ways.isCut) telling.isCut = true
   const guard = judgeMiddleware(tracer, python, telling)
   // `503` is for when the program can't work, not for strangers.
   const isShut = guard.does === 'passes' && ways.every(({ status }) => /^[45](?!03$)|^403/.test(status ?? ''))
-  return isShut ? { ...guard, does: 'unknown' } : guard
+  if (isShut) return { ...guard, does: 'unknown' }
+  const isStrict = guard.does === 'passes' && ways.some(({ status }) => status === '401')
+  return (isStrict && askedByAnyName(tracer, chain)) || guard
+}
+
+/** `if not request.args.get('visit'): abort(401)`: this shows who sends a request, whatever it is called. */
+function askedByAnyName(tracer: Tracing, chain: Chain): Guard | undefined {
+  const read = new Map<string, SignIn>()
+  const incomplete: Incomplete = {
+    lacks(place, name) {
+      const signIn = {
+        header: signInWithHeader,
+        query: signInWithQuery,
+        cookie: signInWithCookie,
+        body: undefined,
+      }[place]
+      if (signIn) read.set(`${place} ${name}`, signIn(name))
+      return signIn !== undefined
+    },
+  }
+  const ways = waysWithout(tracer, { ...chain, incomplete }, ({ status }) => status !== '401')
+  const [by, ...or] = read.values()
+  return by && !ways.isCut && ways.every(({ status }) => status === '401')
+    ? { does: 'asks', by, or }
+    : undefined
 }
 
 /** `if is_revoked(user): return 'Sign in again', 401`, where nothing has looked for credentials that are missing. */
@@ -382,7 +420,7 @@ function requestOf(way: Way): Of<'object'> {
     return name && isOwnHeader(key) ? way.look('header', key) : way.read('header', key)
   })
   const cookies = mapOf((name, isKnown = true) =>
-    showsWho(name) ? way.look(isKnown ? 'cookie' : 'session', name) : unknown,
+    showsWho(name) ? way.look(isKnown ? 'cookie' : 'session', name) : way.read('cookie', name),
   )
   // An anonymous session holds no data of a user.
   const session = mapOf((name) =>

@@ -197,7 +197,11 @@ function readRules(
   const ways = itemsOf(asking)
     .flatMap(allOf)
     .map((one) => classNamed(tracer, one, module))
-  const waysToShow = () => (asking ? ways.flatMap((one) => signInBy(tracer, one) ?? []) : usualWays(tracer))
+  const waysToShow = () => {
+    const shown = asking ? ways.map((one) => signInBy(tracer, one)) : usualWays(tracer)
+    // Any of them is enough: with one that can't be told, the others are not all.
+    return shown.includes(undefined) ? [] : shown.flatMap((one) => one ?? [])
+  }
   // `if request.path in OPEN: return None`
   showAddress(reading, reading.path)
   const meeting = isRest ? ways.map((one) => withoutCredentials(tracer, one)) : []
