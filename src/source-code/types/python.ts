@@ -46,17 +46,21 @@ const limitNames: Record<string, string> = {
 }
 
 /** What `Field(…)`, `Query(…)` and their like say of a value. */
-export function pythonLimits(args: readonly Argument[]): JsonObject {
+export function pythonLimits(args: readonly Argument[], isMany: boolean): JsonObject {
   const found: JsonObject = {}
   for (const { name, value } of args) {
     const said = plain(value)
     if (name && said !== undefined && said !== null && Object.hasOwn(limitNames, name))
-      found[limitNames[name]!] = said
+      found[limitNames[name]!.replace('Length', isMany ? 'Items' : 'Length')] = said
   }
   const usual = plain(args[0]?.name === undefined ? args[0]?.value : undefined)
   if (usual !== undefined && usual !== null) found.default = usual
   return found
 }
+
+/** `list[str] | None` */
+const isMany = (type: Type): boolean =>
+  type.is === 'nullable' ? isMany(type.of) : type.is === 'list' || pythonTypes.holds[nameOf(type)] === 'list'
 
 /** `...` says that there is no default. */
 export const hasDefault = (value: Expression | undefined): boolean => {
@@ -185,7 +189,7 @@ export const pythonTypes: TypeRules = {
       schema: {
         ...described(field.doc),
         ...(usual !== undefined && usual !== null && { default: usual }),
-        ...pythonLimits(args),
+        ...pythonLimits(args, isMany(field.type)),
       },
     }
   },

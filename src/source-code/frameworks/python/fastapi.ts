@@ -310,7 +310,7 @@ function argumentFor(reading: Reading, parameter: Parameter, scope: Scope, bodie
   const schema = typed ? schemasOf(reading.tracer).ofType(typed) : {}
   // `file: bytes = Body(media_type='application/zip')` is the body itself.
   const isFile = source?.name !== 'Body' && JSON.stringify(schema).includes('"format":"binary"')
-  const limits: JsonObject = source ? pythonLimits(source.args) : {}
+  const limits: JsonObject = source ? pythonLimits(source.args, schema.type === 'array') : {}
   // `limit: Annotated[float, Query()] = float('inf')`
   const isGiven = parameter.value !== undefined && parameter.value !== source?.value
   const isOptional = isGiven || hasDefault(source?.value)
