@@ -13,6 +13,7 @@ import { overloadFor, refuses } from './overloads'
 import { isPartlyKnown, partlyKnown, withUsual } from './partly-known'
 import { Results } from './results'
 import { asksInSql, asRows } from './rows'
+import { Shape } from './shape'
 import { storedIn } from './stored'
 import { withTold } from './told'
 import { lastOf, leaveOpen, logs, UnknownCalls } from './unknown-calls'
@@ -514,7 +515,8 @@ export class Calls {
       !code.returns &&
       !this.tracer.isStarting &&
       !this.tracer.contract.isAnonymous &&
-      /^(?:shaped|object|list|text|instance)$/.test(oneOf(value).is) &&
+      (/^(?:shaped|object|list|text|instance)$/.test(oneOf(value).is) ||
+        Shape.in(oneOf(value)) !== undefined) &&
       mayGiveNothing(code)
     const mayBeNull =
       ((isTold && code.returns?.is === 'nullable') || isUntold) && !allOf(value).some(isNothing)

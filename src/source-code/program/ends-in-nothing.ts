@@ -6,6 +6,9 @@ import type { Expression, FunctionCode, Statement } from '../code'
 function asks(when: Expression | undefined, names: ReadonlySet<string>): boolean {
   if (when?.is === 'name') return names.has(when.name)
   if (when?.is === 'not') return asks(when.of, names)
+  // `if isinstance(car, Boat): return None`
+  if (when?.is === 'call' && when.to.is === 'name' && when.to.name === 'isinstance')
+    return asks(when.args[0]?.value, names)
   return when?.is === 'same' && (asks(when.left, names) || asks(when.right, names))
 }
 

@@ -569,6 +569,9 @@ export class Tracer implements Following {
     if (one.is === 'input') return [{ is: 'input', input: one.input.any }]
     if (one.is === 'shaped' && isRecord(one.schema.items)) return [shaped(one.schema.items)]
     if (one.is === 'outside' && one.each?.is === 'list') return one.each.items
+    // `for kind in Kind`
+    if (one.is === 'type' && one.code.sort === 'enum' && one.module.language === 'python')
+      return one.code.fields.map(({ name }) => this.member(one, name, one.module))
     return [one.is === 'object' || one.is === 'outside' ? (one.each ?? unknown) : unknown]
   }
 }

@@ -1,7 +1,7 @@
-import type { Argument, Field, Type, TypeCode } from '../code'
+import type { Argument, Expression, Field, Type, TypeCode } from '../code'
 import type { Tracing } from '../program/natives'
 import { Shape } from '../program/shape'
-import { plainTextOf, Scope, type Typed, type Value } from '../program/values'
+import { type Module, plainTextOf, Scope, type Typed, type Value } from '../program/values'
 import { isEmpty } from './left-open'
 
 // What the code says of a field beside its type: constants in its marks, and what it is set to.
@@ -33,14 +33,22 @@ export function valueSet(
 ): Value | undefined {
   const { module } = at({ is: 'unknown' })
   if (!value) return undefined
-  // `KINDS = [('new', 'New')]`, `kind = CharField(choices=KINDS)`
-  const names = value.is === 'call' && module.language === 'python' ? value.args.map((one) => one.value) : []
-  const beside = names.flatMap((one) =>
-    one.is === 'name' ? fields.filter(({ name }) => name === one.name) : [],
-  )
-  const scope = beside.length > 0 ? new Scope(module, module.scope) : module.scope
-  for (const one of beside) if (one.value) scope.names.set(one.name, tracer.evaluate(one.value, module.scope))
-  return tracer.evaluate(value, scope)
+  const isPython = value.is === 'call' && module.language === 'python'
+  return tracer.evaluate(value, isPython ? scopeAt(tracer, value, fields, module) : module.scope)
+}
+
+/** `NEW = 'new'`, `KINDS = [(NEW, 'New')]`, `kind = CharField(choices=KINDS)`: each line of a class may use those above it. */
+function scopeAt(tracer: Tracing, value: Expression, fields: readonly Field[], module: Module): Scope {
+  const scope = new Scope(module, module.scope)
+  const own = fields.findIndex((one) => one.value === value)
+  const source = JSON.stringify(value.is === 'call' ? value.args : value)
+  for (const [index, { name, value: other }] of fields.slice(0, Math.max(own, 0)).entries())
+    if (other && source.includes(`"is":"name","name":"${name}"`))
+      scope.names.set(
+        name,
+        tracer.evaluate(other, scopeAt(tracer, other, fields.slice(0, index + 1), module)),
+      )
+  return scope
 }
 
 /** `names: list[str] = fields.List(Name())`: here its type says more. */

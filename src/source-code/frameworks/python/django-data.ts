@@ -69,10 +69,12 @@ const column =
     const longest = oneOf(named.get('max_length'))
     const isMade =
       isTrue(named.get('auto_now')) || isTrue(named.get('auto_now_add')) || isFalse(named.get('editable'))
+    const { enum: choices } = choicesIn(named.get('choices'))
+    const mayBeBlank = schema.type === 'string' && isTrue(named.get('blank'))
     const said: JsonObject = {
       ...schema,
       ...(longest.is === 'constant' && { maxLength: longest.value }),
-      ...choicesIn(named.get('choices')),
+      ...(choices !== undefined && { enum: [...new Set([...listOf(choices), ...(mayBeBlank ? [''] : [])])] }),
       ...(isMade && { readOnly: true }),
       ...(plainTextOf(named.get('help_text')) && { description: plainTextOf(named.get('help_text')) }),
     }
