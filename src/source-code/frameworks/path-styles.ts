@@ -160,7 +160,7 @@ function mayBeNothing(condition: string): boolean {
   }
 }
 
-/** `/users/{id:int}`, `/{id:[0-9]+}`, `/{id<\\d+>?1}`, `/{*rest}`, `/{id?}`, `/files/**` */
+/** `/users/{id:int}`, `/{id:[0-9]+}`, `/{id<\\d+>?1}`, `/{*rest}`, `/{id?}`, `/files/**`, `/{[path:[^.]*}` */
 export const braces = (isStrict = false): PathStyle => ({
   isStrict,
   forms: (path) => {
@@ -168,7 +168,7 @@ export const braces = (isStrict = false): PathStyle => ({
     return formsOf(
       split(
         path,
-        /\{([*!]{0,2})(\w[\w-]*)(?:\.\.\.)?(?::((?:[^{}]|\{[^{}]*\})*)|<([^>]*)>)?(?:=[^}]*)?(\??)[^{}]*\}|\/\*{1,2}(\w*)$|\*+/g,
+        /\{([*!]{0,2})\[?(\w[\w-]*)(?:\.\.\.)?(?::((?:[^{}]|\{[^{}]*\})*)|<([^>]*)>)?(?:=[^}]*)?(\??)[^{}]*\}|\/\*{1,2}(\w*)$|\*+/g,
         ([whole, , name, one, two, optional, rest]) => {
           if (rest !== undefined) return { name: rest || 'rest' }
           // Any one part of an address has no name.

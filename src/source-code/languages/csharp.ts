@@ -321,7 +321,11 @@ function statement(node: Syntax): Statement[] {
     case 'yield_statement':
       return [{ is: 'return', value: { is: 'list', items: node.children.map(expression) } }]
     case 'throw_statement':
-      return [{ is: 'throw', value: expression(node.children[0]) }]
+      return [
+        node.children[0]
+          ? { is: 'throw', value: expression(node.children[0]) }
+          : { is: 'throw', again: true },
+      ]
     case 'if_statement':
       return [
         branches(

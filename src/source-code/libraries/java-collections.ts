@@ -43,9 +43,13 @@ export function keep({ tracer }: Call, one: Located<'object'>, name: string, val
   one.members.set(name, isSure ? value : eitherOf([value, one.members.get(name)]))
 }
 
+/** What only the running program chooses is no name: `sizes.put(isSmall ? "small" : "large", 1)` */
+const nameIn = (key: Value | undefined): string | undefined =>
+  key?.is === 'either' ? undefined : textOf(key)
+
 /** `answer.put("total", total)`; what is put there on some ways alone may be missing. */
 export const putInMap: Native = (call) => {
-  const [one, name] = [oneOf(call.self), textOf(call.args[0])]
+  const [one, name] = [oneOf(call.self), nameIn(call.args[0])]
   const [, value = unknown] = call.args
   if (one.is !== 'object') return unknown
   // `byName.put(car.getName(), car)`

@@ -27,5 +27,5 @@ export function isCaught(meanings: Meanings, error: Value, types: readonly Type[
   }
   // Most errors of packages are of this kind.
   if (caught.includes('RuntimeException')) return true
-  return one.is === 'outside' && caught.includes(lastOf(one.path.replace(/\(\)$/, '')))
+  return one.is === 'outside' && caught.includes(one.maker ?? lastOf(one.path.replace(/\(\)$/, '')))
 }

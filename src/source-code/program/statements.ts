@@ -86,6 +86,10 @@ export class Statements {
   /** What the current function has returned so far. */
   returned: Value[] = []
 
+  /** What the clauses behind a `try` may catch, and what the one that runs has caught. */
+  #held: Value[] = []
+  #caughtIn: { frame: Frame; name: string; errors: Value[] } | undefined
+
   /** The whole of a function. */
   enter(body: readonly Statement[], scope: Scope, frame: Frame): boolean {
     const before = [this.branches.ownDoubts, this.branches.way, this.returned] as const
@@ -119,6 +123,8 @@ export class Statements {
         scope.names.set(one.code.name, { is: 'function', code: one.code, scope })
       }
     }
+    /** What the last `try` has thrown, for the clauses behind it. */
+    let held: Value[] = []
     for (const [index, one] of body.entries()) {
       if (!this.tracer.goesOn()) {
         this.#skip(body.slice(index), scope)
@@ -140,9 +146,10 @@ export class Statements {
         const isTried = one.is === 'block' && one.catches === undefined
         const caught = isTried ? errorsAfter(body, index) : []
         const errors = this.tracer.thrown.length
+        if (!isTried) this.#held = held
         const isOver = this.#step(one, scope, frame)
         // What catches an error may be reached even if all of this returns.
-        if (caught.length > 0) this.#catch(caught, errors)
+        if (caught.length > 0) held = this.#catch(caught, errors)
         else if (isOver) {
           if (this.tracer.isSpent) this.#skip(body.slice(index + 1), scope)
           return true
@@ -378,7 +385,7 @@ export class Statements {
         frame.given.push(this.tracer.evaluate(one.value, scope))
         return false
       case 'throw':
-        if (one.value) this.tracer.thrown.push(this.tracer.evaluate(one.value, scope))
+        this.tracer.thrown.push(...this.#errorsOf(one, scope, frame))
         this.tracer.contract.isThrown ||=
           this.tracer.contract.isAnonymous &&
           this.branches.doubts === 0 &&
@@ -401,7 +408,11 @@ export class Statements {
         if (error) inner.names.set(one.catches!, error)
         const isKept = one.catches !== undefined && scope.module.language === 'javascript'
         const forget = isKept && this.tracer.contract.isAnswering && notedSoFar(this.tracer.contract)
+        const before = this.#caughtIn
+        if (one.catches !== undefined)
+          this.#caughtIn = { frame, name: one.catches, errors: this.#taken(one.errors ?? []) }
         const isOver = this.execute(one.body, inner, frame)
+        this.#caughtIn = before
         if (forget) forget()
         if (one.catches) inner.names.delete(one.catches)
         this.branches.catching -= doubt
@@ -549,10 +560,28 @@ export class Statements {
   }
 
   /** Of the errors that were thrown since, those of these types stay within. */
-  #catch(types: readonly Type[], since: number): void {
+  #catch(types: readonly Type[], since: number): Value[] {
     const { thrown, meanings } = this.tracer
-    const left = thrown.splice(since).filter((error) => !isCaught(meanings, error, types))
-    thrown.push(...left)
+    const all = thrown.splice(since)
+    const caught = all.filter((error) => isCaught(meanings, error, types))
+    thrown.push(...all.filter((error) => !caught.includes(error)))
+    return caught
+  }
+
+  /** What a clause for these types gets of what was thrown: those behind it get the rest. */
+  #taken(types: readonly Type[]): Value[] {
+    const taken = this.#held.filter((error) => isCaught(this.tracer.meanings, error, types))
+    for (const error of taken) this.#held.splice(this.#held.indexOf(error), 1)
+    return taken
+  }
+
+  /** `catch (ShopError error) { throw error; }` lets out what it has caught. */
+  #errorsOf(one: Extract<Statement, { is: 'throw' }>, scope: Scope, frame: Frame): Value[] {
+    const { value } = one
+    const caught = this.#caughtIn?.frame === frame ? this.#caughtIn : undefined
+    const isAgain = one.again || (value?.is === 'name' && value.name === caught?.name)
+    if (caught && isAgain && caught.errors.length > 0) return caught.errors
+    return value ? [this.tracer.evaluate(value, scope)] : []
   }
 
   #returned(given: Expression | undefined, scope: Scope, { returned }: Frame): Value {

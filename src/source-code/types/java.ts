@@ -185,7 +185,10 @@ export const javaTypes: TypeRules = {
     const access = namedArgument(markOf(field, 'JsonProperty')?.args ?? [], 'access')
     const way = access?.is === 'member' || access?.is === 'name' ? access.name : undefined
     const isWriteOnly = isOnlyTaken || way === 'WRITE_ONLY'
-    const isReadOnly = field.computed || isOnlyWritten || way === 'READ_ONLY'
+    // `@Null String createdAt`: only answers have it.
+    const refused = markOf(field, 'Null')
+    const isRefused = refused !== undefined && !namedArgument(refused.args, 'groups')
+    const isReadOnly = field.computed || isOnlyWritten || isRefused || way === 'READ_ONLY'
     const own = markOf(field, 'JsonProperty') ?? markOf(field, 'JsonGetter', 'JsonbProperty')
     const held = owner.fields.find((one) => one.name === field.name)?.type
     const name = textArgument(

@@ -422,10 +422,17 @@ function withOwner({ module }: Way, path: string): string {
   return owner && /^[A-Z]/.test(owner) ? `${owner}.${path}` : path
 }
 
+/** `openPaths.contains(address)`, `exchange.place().startsWith("/open")` */
+const isOfAddress = (one: Thing | undefined): boolean =>
+  one?.is === 'plain' && (one.tells !== undefined || /^\/\w/.test(String(one.value)))
+
 function call(way: Way, { to, path: said, args, self }: ForeignCall): Thing | undefined {
   const path = self ? said : withOwner(way, said)
   const [first = unknown, second = unknown] = args
   const name = lastOf(path)
+  if (isOfAddress(self) || args.some(isOfAddress)) way.seeRoute()
+  // That of Vert.x, from wherever its context comes
+  if (name === 'normalizedPath' && way.request) return way.call(way.member(way.request, 'getRequestURI'), [])
   if (/^(?:Optional|Mono)\.empty$/.test(path)) return plain(undefined)
   if (self?.is === 'plain' && self.value === undefined && !self.isMissed) {
     if (/^is(?:Present|Empty)$/.test(name)) return plain(name === 'isEmpty')

@@ -1,5 +1,6 @@
 import type { Native } from '../../program/natives'
-import { oneOf, outside, textOf, type Value } from '../../program/values'
+import { allOf, eitherOf, oneOf, outside, textOf, unknown, type Value } from '../../program/values'
+import { statusOf } from '../status'
 import { mediaTypeIn } from './media-types'
 
 // What builders of responses have gathered: `ResponseEntity.status(201).body(car)`.
@@ -15,6 +16,10 @@ export interface Built {
 
 export const built = (data: Built): Value => outside('response', { data })
 
+/** `new ResponseStatusException(NOT_FOUND)`, which whoever catches errors of that name may keep. */
+export const builtError = (maker: string, status: string | undefined): Value =>
+  outside('response', { data: { status: status ?? '500' } satisfies Built, maker })
+
 export const builtIn = (value: Value | undefined): Built | undefined => {
   const one = oneOf(value)
   return one.is === 'outside' && one.path === 'response' ? (one.data as Built) : undefined
@@ -27,6 +32,12 @@ export const leadsOn = (value: Value | undefined): boolean =>
 /** What only the running program knows says nothing of it. */
 export const withStatus = (status: string | undefined): Built =>
   status === undefined ? { isUntold: true } : { status }
+
+/** `ResponseEntity.status(isUp ? OK : SERVICE_UNAVAILABLE)` begins either. */
+export const begunWith = (status: Value | undefined, value?: Value): Value =>
+  eitherOf(
+    allOf(status ?? unknown).map((one) => built({ ...withStatus(statusOf(one)), ...(value && { value }) })),
+  )
 
 /** `ResponseEntity.ok().contentType(MediaType.IMAGE_PNG)` */
 export const ofMediaType: Native = ({ self, args }) => {

@@ -11,7 +11,7 @@ import { statusOf } from '../status'
 import { archivePlace } from './archives'
 import { asyncAnswers } from './async-answers'
 import { settingsGiven } from './beans'
-import { built, builtIn, ofMediaType, withStatus } from './built-responses'
+import { begunWith, built, builtError, builtIn, ofMediaType, withStatus } from './built-responses'
 import { type ContractWords, keepingContracts, saying, withContract } from './contracts'
 import { readMethod } from './controllers'
 import { type Argument, type Dialect, nameIn } from './dialect'
@@ -437,8 +437,10 @@ export const jaxrs: Framework = {
       temporaryRedirect: begin('307'),
       notFound: begin('404'),
       serverError: begin('500'),
-      status: ({ args }) => built({ ...withStatus(statusOf(args[0])), ...(args[1] && { value: args[1] }) }),
+      status: ({ args }) => begunWith(args[0]),
     }),
+    // That of the other has a phrase beside its status, and not what is sent.
+    'RestResponse.status': ({ args }) => begunWith(args[0], args[1]),
     ...methodsOf(['response'], {
       entity: ({ self, args }) => built({ ...builtIn(self), value: args[0] ?? unknown }),
       status: ({ self, args }) => built({ ...builtIn(self), ...withStatus(statusOf(args[0])) }),
@@ -448,7 +450,7 @@ export const jaxrs: Framework = {
     GenericEntity: ({ args }) => args[0] ?? unknown,
     WebApplicationException: ({ args }) => {
       const status = builtIn(args.find((one) => builtIn(one)))?.status ?? args.map(statusOf).find(Boolean)
-      return built({ status: status ?? '500' })
+      return builtError('WebApplicationException', status)
     },
   },
 }

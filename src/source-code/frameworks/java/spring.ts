@@ -11,7 +11,6 @@ import { once } from '../../program/once'
 import { isVague } from '../../program/vague'
 import {
   allOf,
-  eitherOf,
   type Located,
   type Module,
   oneOf,
@@ -30,7 +29,7 @@ import { statusOf } from '../status'
 import { answerAdvice, noteWraps } from './answer-wraps'
 import { archivePlace } from './archives'
 import { settingsGiven } from './beans'
-import { type Built, built, builtIn, leadsOn, ofMediaType, withStatus } from './built-responses'
+import { begunWith, built, builtError, builtIn, leadsOn, ofMediaType, withStatus } from './built-responses'
 import { type ContractWords, saying, withContract } from './contracts'
 import { readBefore, readMethod } from './controllers'
 import { type Argument, type Dialect, nameIn } from './dialect'
@@ -509,8 +508,7 @@ export const spring: Framework = {
     'ResponseEntity.notFound': begin('404'),
     'ResponseEntity.unprocessableEntity': begin('422'),
     'ResponseEntity.internalServerError': begin('500'),
-    'ResponseEntity.status': ({ args }) =>
-      eitherOf(allOf(args[0] ?? unknown).map((one) => built(withStatus(statusOf(one))))),
+    'ResponseEntity.status': ({ args }) => begunWith(args[0]),
     // Spring Data REST has these for controllers beside its own.
     'ControllerUtils.toEmptyResponse': ({ args }) => built(withStatus(statusOf(args[0]))),
     'ControllerUtils.toResponseEntity': ({ tracer, args }) => {
@@ -525,22 +523,22 @@ export const spring: Framework = {
     // A value, or 404 without one.
     ...each('ResponseEntity.of ResponseEntity.ofNullable', found),
     ResponseEntity: ({ args }) => {
-      const status = args.map(statusOf).find(Boolean)
+      const status = args.find(statusOf)
       const value: Value | undefined = args.length > 1 || !status ? args[0] : undefined
       // `new ResponseEntity<>(body, HttpStatus.valueOf(error.getStatus()))`
       const isUntold = !status && args.length > 1
-      return built({
-        ...(status && { status }),
-        ...(isUntold && { isUntold }),
-        ...(value && { value }),
-      } satisfies Built)
+      return status || isUntold ? begunWith(status, value) : built({ ...(value && { value }) })
     },
     ...methodsOf(['response'], {
       body: withBody,
       contentType: ofMediaType,
       ...each('build header headers location cacheControl eTag allow contentLength', unchanged),
     }),
-    ...each('ResponseStatusException ErrorResponseException', (({ args }: Call) =>
-      built({ status: statusOf(args[0]) ?? '500' })) as Native),
+    ...Object.fromEntries(
+      ['ResponseStatusException', 'ErrorResponseException'].map((name): [string, Native] => [
+        name,
+        ({ args }) => builtError(name, statusOf(args[0])),
+      ]),
+    ),
   },
 }
