@@ -198,6 +198,8 @@ function statement(node: Syntax, marks: Mark[] = [], doc?: string): Statement[] 
     case 'type_item':
       return [{ is: 'type', code: typeCode(node, marks, doc) }]
     case 'impl_item':
+      // `Option<User>` reads itself as `User` does, whose methods have the same names.
+      if (/\bOptionalFromRequest/.test(node.get('trait')?.text ?? '')) return []
       // `impl<T: Named> Route for T` is about many.
       return within(
         typeNames(node).includes(node.get('type')?.text ?? '') ? undefined : node.get('type'),

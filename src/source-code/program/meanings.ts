@@ -139,6 +139,8 @@ export class Meanings {
           .find((one) => one !== undefined)
       } else if (found?.is === 'type') {
         const code = found.code.inner.find((one) => one.name === part)
+        // `OrderError::Missing { id }` is an `OrderError`.
+        if (module.language === 'rust' && found.code.fields.some(({ name }) => name === part)) continue
         found = code && { is: 'type', code, module: found.module, statics: new Map() }
       } else if (found?.is === 'outside')
         found = this.#spacedBy(module, first, part) ?? { ...found, path: `${found.path}.${part}` }

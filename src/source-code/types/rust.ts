@@ -163,6 +163,8 @@ export const rustTypes: TypeRules = {
     const held = serde(owner, 'transparent') ? owner.fields.filter((one) => !serde(one, 'skip')) : []
     return typeNamed(serde(owner, 'into') ?? serde(owner, 'from')) ?? held[0]?.type
   },
+  // `QueryResult<Order>`, `sqlx::Result<Order>`, `io::Result<Order>`
+  alike: (name) => (name.endsWith('Result') ? 'Result' : undefined),
   basics: {
     ...each('String str char Cow PathBuf SecretString secrecy.SecretString', string),
     ...each('TempFile rocket.fs.TempFile actix_multipart.form.tempfile.TempFile', binary),
@@ -189,7 +191,7 @@ export const rustTypes: TypeRules = {
   },
   holds: {
     ...each(
-      'Box Arc Rc Cow Mutex RwLock RefCell OnceLock OnceCell Json Result Form Path Query State Extension Created Valid web.Json web.Path web.Query web.Form web.Data actix_web.Result axum.Json axum.extract.Json axum.extract.Path axum.extract.Query axum.extract.State axum.Form axum.extract.Form axum.Extension axum.response.Result rocket.serde.json.Json Text actix_multipart.form.text.Text rocket.form.Form rocket.State rocket.response.status.Created io.Result anyhow.Result Secret SecretBox secrecy.Secret secrecy.SecretBox',
+      'Box Arc Rc Cow Mutex RwLock RefCell OnceLock OnceCell Json Result Form Path Query State Extension Created Valid web.Json web.Path web.Query web.Form web.Data axum.Json axum.extract.Json axum.extract.Path axum.extract.Query axum.extract.State axum.Form axum.extract.Form axum.Extension rocket.serde.json.Json Text actix_multipart.form.text.Text rocket.form.Form rocket.State rocket.response.status.Created Secret SecretBox secrecy.Secret secrecy.SecretBox',
       'itself',
     ),
     ...each('Vec HashSet BTreeSet VecDeque std.collections.HashSet std.collections.BTreeSet', 'list'),

@@ -348,14 +348,14 @@ function choose(
 ): Thing {
   const own: Names = new Map(names)
   const isMeant = test(own)
-  const here = () => {
+  const meant = (after: Names) => {
     const value = then(own)
-    for (const name of names.keys()) names.set(name, own.get(name)!)
+    for (const name of after.keys()) after.set(name, own.get(name)!)
     return value
   }
-  if (isMeant === true) return here()
+  if (isMeant === true) return meant(names)
   if (isMeant === false) return otherwise(names)
-  return oneWayOf(walk, names, [() => then(own), otherwise])
+  return oneWayOf(walk, names, [meant, otherwise])
 }
 
 function evaluate(walk: Walk, names: Names, node: Syntax | undefined): Thing {
@@ -418,7 +418,19 @@ function evaluate(walk: Walk, names: Names, node: Syntax | undefined): Thing {
       )
     case 'match_expression':
       return matched(walk, names, of('value'), node.get('body')?.children ?? [])
-    case 'for_expression':
+    case 'for_expression': {
+      const all = textsIn(walk, names, node.get('value'))
+      if (!all) return oneWayOf(walk, names, [(own) => evaluate(walk, own, node.get('body')), () => unsure])
+      for (const text of all)
+        choose(
+          walk,
+          names,
+          (own) => fits(walk, own, node.get('pattern'), { text }),
+          (own) => evaluate(walk, own, node.get('body')),
+          () => unsure,
+        )
+      return unsure
+    }
     case 'while_expression':
     case 'loop_expression':
       return oneWayOf(walk, names, [(own) => evaluate(walk, own, node.get('body')), () => unsure])
@@ -438,6 +450,8 @@ function evaluate(walk: Walk, names: Names, node: Syntax | undefined): Thing {
       // `StatusCode::UNAUTHORIZED`, `(StatusCode::FORBIDDEN, "not you")`
       if (/\bStatus(?:Code)?::/.test(node.text) && refuses.test(node.text)) return errorOf(walk, node.text)
       return { text: keyOf(walk, names, node) }
+    case 'array_expression':
+      return { items: node.children.map((one) => evaluate(walk, names, one)) }
     case 'macro_invocation':
       return ofMacro(walk, names, node)
     case 'closure_expression':
@@ -515,6 +529,8 @@ function compared(walk: Walk, names: Names, node: Syntax): Thing {
     return one.is === 'true' || one.is === 'false' ? other : unsure
   }
   const other = evaluate(walk, names, node.get('right'))
+  // What a browser asks beforehand is no call of an operation.
+  if (/\bMethod::OPTIONS\b/.test(node.text)) return operator === '==' ? no : yes
   if (one.text !== undefined && other.text !== undefined)
     return (one.text === other.text) === (operator === '==') ? yes : no
   // `Some` never equals `None`.
@@ -768,8 +784,11 @@ function method(walk: Walk, names: Names, to: Syntax, types: string, args: reado
     if (/^(?:get|user|id|get_value|remove)$/.test(name)) return types ? { of: nothing } : nothing
     return unsure
   }
+  const isAny = name === 'any' && args[0]?.type === 'closure_expression'
+  const all = isAny || name === 'contains' ? textsIn(walk, names, of) : undefined
+  if (isAny && all) return anyOf(walk, names, args[0]!, all)
   const given = args.map((arg) => evaluate(walk, names, arg))
-  const compared = textsCompared(walk, name, of, thing, given[0])
+  const compared = textsCompared(name, thing, given[0], all)
   if (compared) return compared
   // `self.open.is_match(request.path())`
   const { address } = walk.clues
@@ -784,20 +803,41 @@ function method(walk: Walk, names: Names, to: Syntax, types: string, args: reado
   return refuses.test(name) ? errorOf(walk, name) : unsure
 }
 
+/** `FREE.iter()`, `["/login", "/health"]`: a list of which all texts are known */
+function textsIn(walk: Walk, names: Names, node: Syntax | undefined): readonly string[] | undefined {
+  const to = node?.type === 'call_expression' ? node.get('function') : undefined
+  if (/^(?:iter|into_iter)$/.test(to?.get('field')?.text ?? '')) return textsIn(walk, names, to!.get('value'))
+  if (node?.type === 'reference_expression') return textsIn(walk, names, node.get('value'))
+  if (!node || to) return undefined
+  const isNamed = /^(?:\w+::)*[A-Z][A-Z0-9_]+$/.test(node.text)
+  const all = isNamed
+    ? itemsOf(valueAt(walk, node.text.split('::'))).map(plainTextOf)
+    : (evaluate(walk, names, node).items ?? []).map(({ text }) => text)
+  return all.length > 0 && all.every((one) => one !== undefined) ? all : undefined
+}
+
+/** `FREE.iter().any(|free| request.path().starts_with(free))` */
+function anyOf(walk: Walk, names: Names, test: Syntax, all: readonly string[]): Thing {
+  const pattern = test.get('parameters')?.children[0]
+  const found = all.map((text) => {
+    const own: Names = new Map(names)
+    fits(walk, own, pattern, { text })
+    return evaluate(walk, own, test.get('body')).is
+  })
+  return found.includes('true') ? yes : found.every((is) => is === 'false') ? no : unsure
+}
+
 /** `request.path().starts_with("/public/")`, `FREE.contains(&request.path())` */
 function textsCompared(
-  walk: Walk,
   name: string,
-  of: Syntax,
   { text }: Thing,
   other: Thing | undefined,
+  all: readonly string[] | undefined,
 ): Thing | undefined {
   if (other?.text === undefined) return undefined
   if (text !== undefined && name === 'starts_with') return text.startsWith(other.text) ? yes : no
   if (text !== undefined && name === 'ends_with') return text.endsWith(other.text) ? yes : no
-  if (name !== 'contains' || !/^[A-Z][A-Z0-9_]+$/.test(of.text)) return undefined
-  const known = itemsOf(valueAt(walk, [of.text])).map(plainTextOf)
-  return known.length === 0 || known.includes(undefined) ? undefined : known.includes(other.text) ? yes : no
+  return name === 'contains' && all ? (all.includes(other.text) ? yes : no) : undefined
 }
 
 /** What a function returns, as far as all its returns agree. */
@@ -831,6 +871,7 @@ function ofMacro(walk: Walk, names: Names, node: Syntax): Thing {
   const name = node.get('macro')?.text.split('::').at(-1) ?? ''
   const inside = node.first('token_tree')?.text.slice(1, -1) ?? ''
   if (name === 'format') return { text: formatted(names, inside) }
+  if (name === 'vec') return evaluate(walk, names, expressionIn(`[${inside}]`))
   if (/^try/.test(name)) return tried(walk, names, evaluate(walk, names, expressionIn(inside)))
   const written = walk.tracer.program.macro(name, walk.code.scope.module.path)?.source ?? ''
   const own = written

@@ -181,6 +181,7 @@ export const extractors: Record<string, Extract> = {
   },
   BearerAuth: ({ contract }) => contract.signedIn('bearerAuth'),
   BasicAuth: ({ contract }) => contract.signedIn('basicAuth'),
+  RawQuery: ({ contract }) => void contract.gaps.add('query-unknown'),
   TypedHeader: ({ contract }, { type }) => {
     const said = JSON.stringify(type)
     if (/Bearer/.test(said)) contract.signedIn('bearerAuth')
@@ -252,7 +253,10 @@ function noteRefused({ tracer, contract }: Reading, handler: Located<'function'>
       `${part}\\.(?:ok_or|context|with_context)|\\blet Some\\(\\w+\\) = &?${part}else \\{\\s*return (?:Err\\(|HttpResponse::BadRequest\\b|StatusCode::BAD_REQUEST\\b)`,
       'g',
     )
-    const names = Array.from(source.matchAll(asked), ([, one, other]) => one ?? other!)
+    // What only some requests reach isn't needed by all: `if order.status == 2 { load(order.url.ok_or(…)?) }`
+    const names = Array.from(source.matchAll(asked)).flatMap(({ 1: one, 2: other, index }) =>
+      depthAt(source, index) === 1 ? [one ?? other!] : [],
+    )
     const fields = code.fields.filter((one) => names.includes(one.name))
     if (kind === 'Json') for (const one of fields) need(contract, code.fields, one.name)
     else
@@ -262,6 +266,12 @@ function noteRefused({ tracer, contract }: Reading, handler: Located<'function'>
       }
   }
 }
+
+const depthAt = (source: string, end: number): number =>
+  Array.from(source.slice(0, end).matchAll(/[{}]/g)).reduce(
+    (depth, [one]) => depth + (one === '{' ? 1 : -1),
+    0,
+  )
 
 function need({ needed }: Contract, fields: readonly Field[], name: string): void {
   needed.set(fields, (needed.get(fields) ?? new Set()).add(name))

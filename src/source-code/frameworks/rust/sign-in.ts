@@ -39,9 +39,7 @@ function outcomeOf(tracer: Tracing, one: Located<'function'>, path?: string): Ou
 /** What a type does that a handler takes, and what is in it for an anonymous request. */
 export function guardOfType(tracer: Tracing, reader: Located<'function'>): { guard: Guard; holds: Thing } {
   const found = outcomeOf(tracer, reader)
-  // `impl OptionalFromRequestParts for User` stands beside the one that asks for a user.
-  const isOptional = /"Option"/.test(JSON.stringify(reader.code.returns)) && found.gives.of?.is === 'none'
-  const does = isOptional ? 'asks' : doneBy(found)
+  const does = doneBy(found)
   const holds = found.fails ? nothing : (found.gives.of ?? found.gives)
   // Who has looked who is asking, and gives something that can't be told, may have let nobody in.
   const isOpen = does === 'passes' && looksWho(found) && !holdsNothing(holds)
