@@ -1,13 +1,45 @@
 import type { Contract, Reply } from '../program/contract'
-import { object, oneOf, type Value } from '../program/values'
+import type { Call, Tracing } from '../program/natives'
+import { once } from '../program/once'
+import { object, oneOf, outside, type Value } from '../program/values'
 import { isEmpty } from '../types/left-open'
 import type { Reading } from './routes'
 import { statusOf, statusOfError } from './status'
 
+const errorHandlers = once((): ((error: Value) => void)[] => [])
+
+/** `app.onError((error, context) => …)`, which answers what handlers throw. */
+export function noteErrorHandler({ tracer, module }: Call, handler: Value, given: readonly string[]): void {
+  const args = given.map((one) => outside(one))
+  errorHandlers(tracer).push((error) => tracer.call(handler, [error, ...args], module))
+}
+
+/** What the program's own handler answers to an error, if that is the only one and has one status for it. */
+function saidOfError(tracer: Tracing, error: Value): readonly Reply[] {
+  const [answer, ...others] = errorHandlers(tracer)
+  if (!answer || others.length > 0) return []
+  const { contract, thrown } = tracer
+  const own = contract.anonymous()
+  tracer.contract = own
+  try {
+    tracer.limited(mostSteps, () => answer(error))
+    const isOne = !own.isStatusOpen && new Set(own.replies.map(({ status }) => status)).size === 1
+    return isOne ? own.replies : []
+  } finally {
+    tracer.contract = contract
+    tracer.thrown = thrown
+  }
+}
+const mostSteps = 2000
+
 /** Errors with a status are answers, too. */
 export function replyToErrors({ tracer, contract }: Pick<Reading, 'tracer' | 'contract'>): void {
   for (const error of tracer.thrown) {
-    const status = statusOfError(error)
+    const said = saidOfError(tracer, error)
+    // `{ code: 401, message: 'Who?' }` with the usual status is an answer like any other.
+    const isUsual = said[0]?.status.startsWith('2')
+    if (isUsual) contract.replies.push(...said)
+    const status = isUsual ? undefined : statusOfError(error) && (said[0]?.status ?? statusOfError(error))
     if (status && !contract.replies.some((reply) => reply.status === status))
       contract.replies.push({ status })
   }

@@ -251,13 +251,17 @@ const joins =
     return found
   }
 
-/** `eq(users.id, id)`: what is held against a column is of its kind. */
-const compared: Native = ({ args: [of, value] }) => {
-  const one = columnIn(of)
-  const other = oneOf(value)
-  if (one && other.is === 'input') other.input.becomes(one.base)
-  return unknown
-}
+/** `eq(users.id, id)`, `inArray(users.id, ids)`: what is held against a column is of its kind, and never `undefined`. */
+const compared =
+  (areMany: boolean): Native =>
+  ({ tracer, args: [of, value] }) => {
+    const one = columnIn(of)
+    const other = oneOf(value)
+    if (!one || other.is !== 'input') return unknown
+    ;(areMany ? other.input.any : other.input).becomes(one.base)
+    if (tracer.branches === 0 && other.input.isPart) other.input.required ??= true
+    return unknown
+  }
 
 /** `.values({ name })`, `.set({ name })` */
 const keeps =
@@ -407,8 +411,9 @@ export const drizzleLibrary: Knowledge = {
     }) as Native),
     ...each(
       'drizzle-orm.eq drizzle-orm.ne drizzle-orm.gt drizzle-orm.gte drizzle-orm.lt drizzle-orm.lte',
-      compared,
+      compared(false),
     ),
+    ...each('drizzle-orm.inArray drizzle-orm.notInArray', compared(true)),
     ...each('drizzle-orm.count drizzle-orm.countDistinct', () => shaped(integer)),
     ...each('drizzle-orm.sum drizzle-orm.avg', () => shaped(orNull(string))),
     ...each('drizzle-orm.min drizzle-orm.max', (({ args }) => {

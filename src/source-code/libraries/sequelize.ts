@@ -328,7 +328,7 @@ const asking =
   (answer: Native): Native =>
   (call) => {
     const all = call.args.flatMap((one) => [...surelyIn(surelyIn(one).get('where')).values()])
-    for (const one of call.tracer.isCertain ? all : [])
+    for (const one of call.tracer.branches === 0 ? all : [])
       if (one.is === 'input' && one.input.isPart) one.input.required ??= true
     return answer(call)
   }

@@ -329,8 +329,12 @@ export class Contract {
   answers(status: string | number | undefined, others: readonly string[] = []): void {
     this.endStatus()
     if (status !== undefined) this.status = String(status)
+    else this.isStatusOpen = true
     this.#others = others
   }
+
+  /** One was set of which nothing is known. */
+  isStatusOpen = false
 
   /** What the status may be, too: `reply.status(result.status)`. */
   #others: readonly string[] = []

@@ -277,12 +277,11 @@ export class Members {
         const path = `${value.path}.${name}`
         const property = this.properties.get(path) ?? (isCalled ? undefined : this.#forAll.get(value.path))
         const isCount = name === 'length' && module.language === 'javascript' && value.path.endsWith('()')
-        const isWord = /^(?:message|stack)$/.test(name) && module.language === 'javascript'
         return (
           property?.(value, this.tracer, name) ??
           this.tracer.names.reached(module, path) ??
           (isCount && !isCalled ? shaped({ type: 'integer' }) : undefined) ??
-          (isWord && !isCalled && isOfError.test(value.path) ? shaped({ type: 'string' }) : undefined) ??
+          (isCalled ? undefined : wordOfError(value.path, name, module)) ??
           this.#handedIn(value, name, module) ??
           outside(path, { self: value })
         )
@@ -351,7 +350,13 @@ export class Members {
         const isClosed = value.members.size > 0 && !(value.open || value.like || value.each || value.type)
         if (isClosed && !isCalled && this.#isAsWritten(value)) return lacking
         const usual = isCalled ? undefined : this.#ofAny(value, name)
-        return value.each ?? usual ?? (value.type ? outside(name, { self: value }) : unknown)
+        const made = value.type?.type.is === 'named' ? value.type.type.name : ''
+        return (
+          value.each ??
+          usual ??
+          (isCalled ? undefined : wordOfError(made, name, module)) ??
+          (value.type ? outside(name, { self: value }) : unknown)
+        )
       }
       case 'type':
         if (module.language === 'javascript' && name === 'prototype') return this.#prototype(value)
@@ -771,6 +776,10 @@ const isWhole = (schema: JsonObject): boolean =>
   (isRecord(schema.properties) && !schema.additionalProperties && !schema['x-discovery-incomplete'])
 
 /** What scripts call whatever was thrown: `error.message` is a text. */
+const wordOfError = (path: string, name: string, { language }: Module): Value | undefined =>
+  language === 'javascript' && /^(?:message|stack)$/.test(name) && isOfError.test(path)
+    ? shaped({ type: 'string' })
+    : undefined
 const isOfError = /(?:^|\.|\b)(?:e|ex|err|error|exception|\w+(?:Err|Error|Exception))(?:\(\))?$/
 
 const isText = (value: Value): value is Located<'instance'> =>

@@ -28,6 +28,7 @@ import { guardOfVariables, guardOnly } from '../exceptional-guards'
 import type { Framework } from '../framework'
 import { handlersIn, sourceOf, wrappedIn } from '../handler-code'
 import { colons } from '../path-styles'
+import { noteErrorHandler } from '../replies'
 import { type Reading, type Route, Router, Routers, routerValue, routerWith } from '../routes'
 import { statusesOf, statusOf } from '../status'
 import { expressRequest } from './anonymous/express-request'
@@ -214,7 +215,8 @@ const isPlace = ([first, ...rest]: readonly Value[]): boolean =>
 /** `if (process.env.SSO) app.use(sso)`: it may not stand there. */
 const passedOver = outside('passed over', { data: true })
 
-const use: Native = ({ tracer, self, args, module }) => {
+const use: Native = (call) => {
+  const { tracer, self, args, module } = call
   const router = routerOf({ tracer, self })
   const first = args[0]
   const hasPath = first?.is === 'list' ? itemsOf(first).every(isPath) : isPath(first) || isPlace(args)
@@ -233,6 +235,8 @@ const use: Native = ({ tracer, self, args, module }) => {
         } else router.add({ is: 'router', path, router: one })
       }
     } else guards.push(tracer.isCertain ? one : { is: 'either', of: [one, passedOver] })
+    if (!(one instanceof Router) && one.is === 'function' && one.code.parameters.length === 4)
+      noteErrorHandler(call, one, ['express.Request', 'express.Response', 'express.NextFunction'])
   }
   const isPattern = first?.is === 'outside' && first.path === 'pattern'
   if (isPattern && !found.some((one) => one instanceof Router))

@@ -36,7 +36,7 @@ import { answerWith } from '../answered-value'
 import type { Framework } from '../framework'
 import { handlersIn } from '../handler-code'
 import { colons } from '../path-styles'
-import { keepPromises } from '../replies'
+import { keepPromises, noteErrorHandler } from '../replies'
 import { type Entry, joinPaths, type Reading, Router, Routers, routerValue, routerWith } from '../routes'
 import { errorNames, statusesOf, statusNamed, statusOf } from '../status'
 import { signIn } from '../ways-to-sign-in'
@@ -442,8 +442,12 @@ export const fastify: Framework = {
         if (typeof $id === 'string') schemas.components.set($id, recordOf(withShared(schema, schemas)))
         return self
       },
+      setErrorHandler: (call) => {
+        noteErrorHandler(call, call.args[0] ?? unknown, ['fastify.FastifyRequest', 'fastify.FastifyReply'])
+        return call.self
+      },
       ...each(
-        'withTypeProvider setValidatorCompiler setSerializerCompiler decorateRequest decorateReply setErrorHandler setNotFoundHandler addContentTypeParser setSchemaErrorFormatter setReplySerializer',
+        'withTypeProvider setValidatorCompiler setSerializerCompiler decorateRequest decorateReply setNotFoundHandler addContentTypeParser setSchemaErrorFormatter setReplySerializer',
         ({ self }: Call) => self,
       ),
     }),

@@ -29,7 +29,7 @@ import { type DocumentedAnswer, noteDocumented } from '../documented-answers'
 import type { Framework } from '../framework'
 import { handlersIn, sourceOf } from '../handler-code'
 import { colons } from '../path-styles'
-import { keepPromises } from '../replies'
+import { keepPromises, noteErrorHandler } from '../replies'
 import { joinPaths, type Reading, Router, Routers, routerValue, routerWith } from '../routes'
 import { statusesOf, statusOf } from '../status'
 import { signIn } from '../ways-to-sign-in'
@@ -120,6 +120,7 @@ const reply =
   ({ tracer, args }) => {
     const [value, status] = args
     const said = [...statusesOf(status), ...statusesOf(membersOf(status).get('status'))]
+    if (status && said.length === 0 && oneOf(status).is !== 'object') tracer.contract.answers(undefined)
     // `c.json(order, order.isNew ? 201 : 200)`
     for (const one of said.length > 0 ? said : [undefined])
       tracer.contract.reply({
@@ -373,7 +374,11 @@ export const hono: Framework = {
         return routerValue('hono.Hono', router)
       },
       openapi: described,
-      ...each('onError notFound doc doc31', ({ self }: Call) => self),
+      onError: (call) => {
+        noteErrorHandler(call, call.args[0] ?? unknown, ['hono.Context'])
+        return call.self
+      },
+      ...each('notFound doc doc31', ({ self }: Call) => self),
     }),
     'hono/adapter.getRuntimeKey': runtime,
     'hono/factory.createFactory': () => outside('hono.Factory'),

@@ -2,7 +2,6 @@ import type { TypeCode } from '../../code'
 import type { Call, Knowledge, Tracing } from '../../program/natives'
 import { once } from '../../program/once'
 import { type Located, type Module, oneOf, outside, pathIn, type Value } from '../../program/values'
-import { mayRefuse } from '../../sign-in/refusing'
 import { handlersIn } from '../handler-code'
 
 // `consumer.apply(AuthMiddleware).exclude('health').forRoutes(UsersController)`: middleware before controllers.
@@ -29,9 +28,9 @@ const pathOf = (value: Value): string => {
 }
 
 export const middlewareCalls: Knowledge['calls'] = {
-  'nest.Consumer.apply': ({ tracer, args }) => {
+  'nest.Consumer.apply': ({ args }) => {
     const types = handlersIn(args).map(oneOf)
-    const guards = types.filter((one): one is Located<'type'> => one.is === 'type' && mayRefuse(tracer, one))
+    const guards = types.filter((one): one is Located<'type'> => one.is === 'type')
     return outside('nest.Applied', { data: { guards, free: [], to: [] } satisfies Applied })
   },
   'nest.Applied.exclude': ({ self, args }) => {

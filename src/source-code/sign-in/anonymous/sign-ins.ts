@@ -99,8 +99,9 @@ const ownScheme =
 /** `header.startsWith('Basic ')` */
 const quoted = /['"`/^](Basic|Bearer)\b/gi
 
-/** `jwt.Parse(c.GetHeader("Authorization"), key)`: a scheme before the token would be an error. */
-const parsesToken = /\bjwt\.Parse(?:WithClaims)?\(|\b(?:jwt|jsonwebtoken)\.verify\(|\bjwtVerify\(/i
+/** `jwt.Parse(c.GetHeader("Authorization"), key)`, `token.split('.')`: a scheme before the token would be an error. */
+const parsesToken =
+  /\bjwt\.Parse(?:WithClaims)?\(|\b(?:jwt|jsonwebtoken)\.verify\(|\bjwtVerify\(|\btoken\.split\((['"])\.\1\)/gi
 const mayTakeScheme =
   /bearer|split|fields|trim|\.cut|replace|extract|\.(?:slice|substr\w*|match|exec)\(|\[\s*\w*(?:\([^)]*\))?\s*:/i
 
@@ -110,9 +111,10 @@ function takesWhole(tracer: Tracing, { entered, lookers }: Way): boolean {
     .filter(([code, { module }]) => asking.has(code) || givesText(code) || module.language === 'javascript')
     .map(([code, scope]) => sourceOf(tracer, { is: 'function', code, scope }))
     // A function of a script may get the header as a member of something else.
-    .filter((source) => isOfToken.test(source) || parsesToken.test(source))
+    .filter((source) => isOfToken.test(source) || source.search(parsesToken) >= 0)
     .join('\n')
-  return parsesToken.test(words) && !mayTakeScheme.test(words)
+  const others = words.replace(parsesToken, '')
+  return others !== words && !mayTakeScheme.test(others)
 }
 
 /** `Buffer.from(key, 'base64').toString().split(':')`: a name and a password, whatever they are called. */

@@ -21,7 +21,7 @@ import { statusNamed } from '../../status'
 
 /** Names under which programs keep the signed-in user and credentials. */
 const isOfPeople =
-  /^(?!.*(?:[cx]srf|challenge|agent|lang|locale|theme|count|max|min))\w*(?:user|person|customer|visitor|actor|account|auth|session|token|member|admin|claims|identity|jwt|permission|role|viewer|principal|api_?key|access|secret|credential|log(?:ged_?)?_?in|signed_?in)/i
+  /^(?!.*(?:[cx]srf|challenge|agent|lang|locale|theme|count|max|(?<!ad)min))\w*(?:user|person|customer|visitor|actor|account|auth|session|token|member|admin|claims|identity|jwt|permission|role|viewer|principal|api_?key|access|secret|credential|log(?:ged_?)?_?in|signed_?in)/i
 
 const showsWho =
   /^(?!.*(?:[cx]srf|idempotency|sec-))(?:.*(?:auth|token|key|secret|session|user(?!-(?:agent|ip))|signature|client-?id)|cookie$)/i

@@ -103,19 +103,16 @@ function contextOf(way: Way, raw: Thing): Thing {
   const headers = way.member(raw, 'headers')
   const found = objectOf({}, missesSignIn(way))
   const answer = native((args) => answered(way, args))
+  const query = way.member(raw, 'query')
   const request = objectOf(
     {
       raw,
       header: native(([name]) => (name ? way.call(way.member(headers, 'get'), [name]) : headers)),
       query: native(([name]) =>
-        name ? way.call(way.member(readBy(way, way.member(raw, 'query')), 'get'), [name]) : unknown,
+        name ? way.call(way.member(readBy(way, query), 'get'), [name]) : way.incomplete ? query : unknown,
       ),
-      ...Object.fromEntries(
-        ['queries', 'param', 'valid', 'json', 'parseBody', 'text'].map((name) => [
-          name,
-          native(() => unknown),
-        ]),
-      ),
+      parseBody: way.member(raw, 'formData'),
+      ...Object.fromEntries(['queries', 'param', 'valid'].map((name) => [name, native(() => unknown)])),
       path: way.member(raw, 'url'),
     },
     (name) => way.member(raw, name),
