@@ -10,7 +10,7 @@ const secretName = new RegExp(`${passwords}|secret|token|api[_-]?key|authorizati
 
 /** "Boarding pass" and "bypass" open other doors. */
 const password =
-  /pass ?(?:word|wd|phrase|code|hash)|pwd|(?:^|\b(?:admin|app|auth|become|db|ftp|ldap|login|mail|my|proxy|root|smtp|sql|ssh|sudo|user|vpn|wifi) ?)pass ?\d*$|\b(?:otp|pin|pw)(?: code)?$/
+  /pass ?(?:word|wd|phrase|code|hash)|pwd|(?:^|\b(?:admin|app|auth|become|db|ftp|key|ldap|login|mail|my|proxy|require|root|smtp|sql|ssh|store|sudo|user|vpn|wifi) ?)pass ?\d*$|\b(?:otp|pin|pw)(?: code)?$/
 
 /** "dbPass" and "DB_PASS" are "db pass". */
 export const spokenName = (name: string): string =>

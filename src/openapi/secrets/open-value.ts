@@ -3,7 +3,7 @@ import { holdsOnlyVariables, isPlaceholder } from './stand-in'
 
 /** What a program or a shell fills in: ${token}, {$this->token}, #{token}, $(read token), $API_TOKEN, %s, {0} */
 const filledIn =
-  /\\?\$*\$\{(?![^{}]*:)[^{}]*(?:\}{1,2}|$)|\{\$[^{}]*\}|#\{[^{}]*\}|\$\([^()]*\)|(?<![\w$])\\?\$[A-Z][A-Z\d_]+(?![a-z])|%[sdv](?!\w)|\{\w*\}/g
+  /\\?\$*\$\{(?![^{}]*:)[^{}]*(?:\}{1,2}|$)|\{\$[^{}]*\}|#\{[^{}]*\}|\$\([^()]*\)|(?<![\w$])\\?\$[A-Z][A-Z\d_]+(?![a-z])|%[sdv](?!\w)|\{(?!noop)\w*\}/g
 
 const openForms = new RegExp(
   [
@@ -17,6 +17,10 @@ const openForms = new RegExp(
     // What a form or a table demands: "required|string"
     '(?:[a-z]+(?::[\\w,]+)?\\|)+[a-z]+(?::[\\w,]+)?',
     'auto|boolean|encrypted|function|hashed|hidden|nullable|object|required|text|undefined|yes|no',
+    // How a text is written, or made unreadable
+    'ascii|base64|bcrypt|hex|(?:[Aa][Ee][Ss]|md|MD|sha|SHA|utf|UTF)-?\\d{1,3}(?:[-/]\\w+)*',
+    // The next option of a command
+    '--?[a-z][a-z-]+',
     // What nobody would keep secret
     '[a-z]{2}|bar|baz|dummy|fake|foo|test|users|(?:NOT|not)[-_ ][A-Za-z]+',
     // A template whose own quotes end the text

@@ -1,14 +1,15 @@
-import { isSecretValue } from '../../base/secret-name'
 import { isRandom, withoutKeys } from './made-up'
 import { isOpen } from './open-value'
+import { withoutSaidPasswords } from './said-passwords'
 import { isSecretFile } from './secret-file'
 import { asGivenInCode, isPlaceholder } from './stand-in'
 import { publicText } from './text'
-import { withoutSecrets } from './without-secrets'
+import { withoutNamed, withoutSecrets } from './without-secrets'
 
 /** In these a value is written as it is; in a program it would be the name of something else. */
 const settings = /\.(?:cfg|cnf|conf|env|ini|properties|toml|ya?ml)(?:\.\w+)?$|(?:^|\/)\.env\b/i
-const setting = /^([ \t]*(?:-[ \t]+)?["']?([\w.-]{1,80})["']?[ \t]*[:=][ \t]*)([^\s"'#&*|>{[][^\n#]*)/gm
+
+const documentation = /\.(?:adoc|asciidoc|mdx?|rst)$/i
 
 /** In these, "password" is what people read above a field. */
 const translations =
@@ -64,12 +65,8 @@ export function publicSource(source: string, path = ''): string {
   if (translations.test(path)) return withoutKeys(publicText(source, asGivenInCode), asGivenInCode)
   const isSettings = settings.test(path)
   const named = isSettings
-    ? withoutPasswordsOf(source).replace(setting, (all, before: string, name: string, rest: string) => {
-        const value = rest.trimEnd()
-        if (!isSecretValue(name, value) || isOpen(value)) return all
-        return before + asGivenInCode(value) + rest.slice(value.length)
-      })
-    : source
+    ? withoutPasswordsOf(withoutNamed(source, asGivenInCode, true))
+    : withoutSaidPasswords(source, asGivenInCode, documentation.test(path))
   const open = withoutSecrets(withoutSigningKeys(named, isSettings), [], asGivenInCode)
   return withoutKeys(open.replace(longRun, withoutLongKey), asGivenInCode)
 }

@@ -7,44 +7,43 @@ const afterArguments = (functions: string, count: number): RegExp =>
     'gi',
   )
 
-/** As people call it who write in another language than programs do. */
-export const passwordElsewhere =
-  'passwort|kennwort|wachtwoord|contraseña|contrasena|senha|mot[-_ ]?de[-_ ]?passe|parola|[şs]ifre|kata sandi|mật khẩu|' +
-  'пароль|密[码碼]|口令|パスワード|비밀번호|पासवर्ड|كلمة (?:المرور|السر)'
-
 export const secretPlaces = [
   // scheme://user:password@host, scheme://token@host
   /\b([a-z][a-z\d+.-]{1,20}:\/\/)((?!git@)[^\s/?#"'`<>\\]+)(?=@)/gi,
   // curl -u name:password. Others take "-u 1000:1000" or "--user node:node" for users and groups.
   /((?<!\S)(?:(?<=\b(?:curl|https?) )-[au] ?|-[a-zA-Z]{0,5}u |--(?:auth|(?:proxy-)?user)[ =])\\?["']?(?<user>[^\s:"'`\\]{1,80}):(?!(?:\d+|\k<user>)(?![\w-])))((?<=["'][^\s:"'`]{1,80}:)[^"'`\\\n]+|[^\s"'`\\]+)/g,
-  // mysql -ppassword, docker login -p password, redis-cli -a password
-  /(\b(?:mysql|mysqldump|mysqladmin|mariadb)\b[^\n|;&]{0,200}?\s-p["']?)([^\s"']+)/g,
-  /(\b(?:(?:docker|podman|helm|az|oc) [^\n|;&]{0,200}?login\b|mongo(?:sh|dump|export|import|restore)|sshpass|redis-cli)\b[^\n|;&]{0,200}?\s-[ap] ?["']?)([^\s"']+)/g,
-  /(\b(?:requirepass|masterauth|ngrok [\w -]{0,20}authtoken) ["']?)([^\s"']+)/g,
+  // mysql -ppassword, docker login -p password, redis-cli -a password, also as a list: ["mysql", "-ppassword"]
+  /(\b(?:mysql|mysqldump|mysqladmin|mariadb)\b(?:[^\n|;&]|\n\s{0,40}- ){0,200}?[\s"']-p["']?)([^\s"',\]]+)/g,
+  /(\b(?:(?:docker|podman|helm|az|oc) [^\n|;&]{0,200}?login\b|mongo(?:sh|dump|export|import|restore)|sshpass|redis-cli)\b[^\n|;&]{0,200}?[\s"']-[ap](?:["'],)? ?["']?)([^\s"',]+)/g,
+  /(\b(?:masterauth|requirepass|ngrok [\w -]{0,20}authtoken) ["']?)([^\s"']+)/g,
   /(\bsqlcmd\b[^\n|;&]{0,200}?\s-P ?["']?)([^\s"']+)/g,
+  // echo "root:password" | chpasswd, openssl … -passout pass:password
+  /(\becho ["']?[\w-]{1,40}:(?=[^\n|]{1,80}\| ?(?:sudo )?chpasswd)|\s-pass(?:in|out)? pass:)([^\s"'|]+)/g,
   // auth=("name", "password"), HTTPBasicAuth("name", "password")
   afterArguments(
-    'auth ?= ?|\\w{0,20}basic_?auth\\w{0,12}|\\w{0,20}(?:basic|aws|password|network)\\w{0,20}credentials?|AuthenticationHeaderValue',
+    'auth ?= ?|\\w{0,20}basic_?auth\\w{0,12}|\\w{0,20}(?:basic|aws|password|network)\\w{0,20}credentials?|AuthenticationHeaderValue|' +
+      '\\w{0,20}manager\\.(?:addPassword|checkPassword|create)Async',
     1,
   ),
-  // login("name", "password")
-  /(\b(?:authenticate|basic|createUser|login|sign_?in)\(\s{0,9}["'][^"'\n]{1,80}["'],\s{0,9}["'])([^"'\n]+)/gi,
+  // login("name", "password"), create_user("name", "address", "password")
+  /(\b(?:authenticate|basic|create_?(?:super)?user|login|sign_?in|userPassword)\(\s{0,9}(?:["'][^"'\n]{1,80}["'],\s{0,9}){1,2}["'])([^"'\n]+)/gi,
+  // bcrypt.hash("password"), hashPassword(user, "password"), GenerateFromPassword([]byte("password"))
+  /(\b(?:bcrypt(?:js)?\.\w{1,20}|hash::make|\w{0,20}(?:(?:from|hash)_?password|password_?hash)|\w{0,20}password_?encoder(?:\(\))?\.encode)(?:a?sync)?\((?:[^()"'\n]{1,60},\s{0,9}|\[\]byte\()?["'])([^"'\n]+)/gi,
+  // "password".equals(password)
+  /(")([^"\n]{1,80})(?="\.equals(?:IgnoreCase)?\([\w.]{0,40}passw(?:or)?d)/gi,
   // new PDO(address, 'name', 'password')
-  afterArguments('(?:create|get)Connection|mysqli(?:_connect)?|PDO|(?:psycopg2?|pymysql|db)\\.connect', 2),
+  afterArguments(
+    '(?:create|get)Connection|mysqli(?:_connect)?|PDO|Sequelize|(?:psycopg2?|pymysql|db)\\.connect',
+    2,
+  ),
   afterArguments('PlainAuth', 2),
   // btoa('name:password')
   /(\b(?:btoa|b64encode)\(b?["'`][^\s:"'`]{1,80}:)([^"'`\n]+)/g,
   // fill('#password', 'value'), getByLabel('Password').fill('value'), By.id("password")).sendKeys("value")
-  /(\b(?:fill|type|setValue)\(\s{0,9}["'`][^"'`\n]{0,80}passw(?:or)?d\W{0,9}["'`],\s{0,9}["'`])([^"'`\n]+)/gi,
+  /(\b(?:fill|type|setValue)\(\s{0,9}["'`][^"'`\n]{0,80}["']?passw(?:or)?d\W{0,9}["'`],\s{0,9}["'`])([^"'`\n]+)/gi,
   /(passw(?:or)?d["'`\]]{1,4}\){1,2}\.(?:fill|type|send_?keys|setValue)\(\s{0,9}["'`])([^"'`\n]+)/gi,
-  // "My password is Winter24": a number tells it from "password is required" and the name of an algorithm.
-  /((?:\b(?:password|passphrase|passcode) (?:is|was)|\bwith (?:\w{1,9} )?password) ["'`]?)((?!(?:aes|argon|base|md|oauth|pbkdf|sha|utf|v)[-_]?\d)(?=\S{0,40}[a-z])(?=\S{0,40}\d)[\w!$%&*#@+-]{6,40})(?![\w/(])/gi,
-  // "Mein Passwort ist …", "密码：…"
-  new RegExp(
-    `((?:${passwordElsewhere})\\s?(?:[:：=]|adalah|es|est|è|é|ist|lautet|là|это|是|为|為|は|[은는]|है|هي)?\\s?["'\`「]?)` +
-      '((?!(?:sha|md)\\d)(?=\\S{0,40}[a-z])(?=\\S{0,40}\\d)[\\w!$%&*#@+-]{6,40})(?![\\w/(])',
-    'gi',
-  ),
+  // "Log in with admin / password", "Credentials: ana:password"
+  /(\b(?:(?:log|sign)(?:ged)?[- ]?in|credentials)\b(?:(?: \w{1,12}){0,3} (?:as|are|is|using|with)\b)?:? ["'`(]{0,2}(?:(?:admin|demo|guest|root|test|user)[\w-]{0,12}|[\w.+-]{1,40}@[\w.-]{1,60}|(?<=`)[\w.-]{2,40}|(?<=: )[\w.-]{2,40}(?= ))["'`]?\s?[/:]\s?["'`]?)([\w!$%&*#@+-]{4,40})(?![\w/:(]|\.\w)/gi,
   // jwt.sign(payload, 'secret')
   afterArguments(
     '(?:jwt|jsonwebtoken)\\.(?:sign|verify|encode|decode)|createHmac|createCipheriv|signWith',

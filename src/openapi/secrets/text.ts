@@ -3,21 +3,13 @@ import { isPlainWord } from '../../base/plain-word'
 import { isSecretValue, looksRandom } from '../../base/secret-name'
 import { letsIn } from './credentials'
 import { isOpen } from './open-value'
+import { withoutPrivateKeys } from './private-keys'
 import { asRedacted, asRemoved, type StandIn } from './stand-in'
 
 const anyOf = (patterns: RegExp[]): string => patterns.map(({ source }) => source).join('|')
 
-/** Whole, or what is left of one that was cut off. */
-const privateKey = new RegExp(
-  String.raw`-----BEGIN [A-Z ]*PRIVATE KEY(?: BLOCK)?-----(?:(?:\s|\\[rn])+(?:Proc-Type|DEK-Info):[^\n\\]*)*` +
-    String.raw`(?:[^-]*-----END [A-Z ]*PRIVATE KEY(?: BLOCK)?-----|(?:(?:\s|\\[rn])+[\w+/=]{16,})*)`,
-)
-
-/** Secrets that begin like no word, wherever they stand. */
-const markedSecrets = anyOf([
-  privateKey,
-  /\$(?:2[abxy]?|[156y]|apr1|argon2\w{1,2}|scrypt|pbkdf2[\w-]*)\$[\w./+=,$-]{20,}/,
-])
+/** It begins like no word, wherever it stands. */
+const passwordHash = /\$(?:2[abxy]?|[156y]|apr1|argon2\w{1,2}|scrypt|pbkdf2[\w-]*)\$[\w./+=,$-]{20,}/
 
 /** Each begins where a word can, and has six signs or more. */
 const secretWords = anyOf([
@@ -44,15 +36,15 @@ const secretWords = anyOf([
 ])
 
 /**
- * Secrets that give themselves away: signed tokens, private keys, hashes of passwords, and the keys and bot addresses
+ * Secrets that give themselves away: signed tokens, hashes of passwords, and the keys and bot addresses
  * of large services. But "Basic authentication" and "Bearer YOUR_TOKEN" are words. A document has millions of places
  * to look at: most are ruled out before they are held against each form.
  */
-const secretFormats = new RegExp(`${markedSecrets}|(?<!\\w)(?=[^\\s"']{6})(?:${secretWords})`, 'g')
+const secretFormats = new RegExp(`${passwordHash.source}|(?<!\\w)(?=[^\\s"']{6})(?:${secretWords})`, 'g')
 
 /** A text for people, without the secrets that can be told from other words. */
 export const publicText = (text: string, standIn: StandIn = asRedacted): string =>
-  text
+  withoutPrivateKeys(text, standIn)
     .replace(secretFormats, (secret) => standIn(secret))
     .replace(
       /:\/\/(?<=\b[a-z][a-z\d+.-]{1,20}:\/\/)([^\s/?#@"'<>]+:[^\s/?#@"'<>]+)@/gi,

@@ -232,6 +232,13 @@ test('long and hostile texts take no time', () => {
     ' -u a:',
     'set("token", ',
     'token A1b',
+    'password: {',
+    '"password", ',
+    'value="a" name="password" ',
+    '| password ',
+    'the password is a',
+    'log in with admin / ',
+    '-----BEGIN PRIVATE KEY-----',
   ]) {
     const text = piece.repeat(30_000)
     const clean = () => {

@@ -3,8 +3,10 @@ import { percentDecoded } from '../json-pointer'
 import { publicRows } from './inserted-rows'
 import { namedValues } from './named-values'
 import { isOpen } from './open-value'
-import { passwordElsewhere, secretPlaces } from './secret-places'
+import { passwordElsewhere, withoutSaidPasswords } from './said-passwords'
+import { secretPlaces } from './secret-places'
 import { asRedacted, type StandIn } from './stand-in'
+import { publicTables } from './tables'
 import { publicElements, publicText, publicUrl } from './text'
 
 /**
@@ -32,7 +34,7 @@ const mayTell = new RegExp(
   [
     '[@?&<$]|pass|pwd?|pin|word|secret|token|key|auth|oauth|cookie|jwt|credential|salt|sess|sid|pat|basic|bearer',
     'eyJ|BEGIN|_\\w{8}|(?:sk|gl\\w{2,3}|GOCSPX|PMAK|xapp|xox\\w)-|hvs|A[KS]IA|AIza|ya29|SG\\.|\\d{6}:|hook|invite|reset|verify',
-    'identified|insert|login|onnect|btoa|PDO|mysql|sqlcmd|hmac|redis|mongo|-\\w?[ua] |-user|SecureS|Fernet|AES|cipher|sign_?(?:in|with)|createUser',
+    'identified|insert|log ?in|onnect|btoa|PDO|crypt|hash|manager|Sequelize|mysql|sqlcmd|hmac|redis|mongo|-\\w?[ua] |-user|SecureS|Fernet|AES|cipher|sign[_ ]?(?:in|with)|create_?(?:super)?user',
     passwordElsewhere,
   ].join('|'),
   'i',
@@ -47,15 +49,16 @@ function withoutTold(text: string, standIn: StandIn): string {
   }
   const placed = secretPlaces.reduce(
     (left, place) => left.replace(place, hide),
-    publicRows(publicElements(text, standIn), standIn),
+    withoutSaidPasswords(publicTables(publicRows(publicElements(text, standIn), standIn), standIn), standIn),
   )
   return publicText(publicUrl(withoutNamed(placed, standIn), undefined, standIn), standIn)
 }
 
-function withoutNamed(text: string, standIn: StandIn): string {
+/** @param isSettings whether it is a file of settings */
+export function withoutNamed(text: string, standIn: StandIn, isSettings = false): string {
   let open = ''
   let from = 0
-  for (const { name, at, text: value } of namedValues(text)) {
+  for (const { name, at, text: value } of namedValues(text, isSettings)) {
     open += text.slice(from, at) + standIn(value, name)
     from = at + value.length
   }
