@@ -34,7 +34,7 @@ async function contextFor({ trusted, own }: Certificates = {}): Promise<SecureCo
   const known = made.get(name)
   if (known) return known
   const context = await openContext(own).catch((error) => {
-    throw isLocked(error)
+    throw isLocked(error, own)
       ? new Error('The passphrase does not open the key of the client certificate.')
       : error
   })
@@ -57,5 +57,10 @@ async function openContext(own: OwnCertificate | undefined): Promise<SecureConte
 }
 
 /** A key without its passphrase, one with a wrong one, and both of bundles. */
-const isLocked = (error: unknown): boolean =>
-  /bad decrypt|interrupted or cancelled|mac verify|MAC could not be verified/i.test(errorText(error))
+const isLocked = (error: unknown, own: OwnCertificate | undefined): boolean =>
+  /bad decrypt|interrupted or cancelled|mac verify|MAC could not be verified/i.test(errorText(error)) ||
+  // Now and then a wrong passphrase seems to fit, and what it opens is no key.
+  (own !== undefined &&
+    'key' in own &&
+    own.key.includes('ENCRYPTED') &&
+    /unsupported/i.test(errorText(error)))

@@ -44,6 +44,25 @@ function lockedKey(): string {
   return path
 }
 
+/** One of some hundred wrong passphrases seems to fit. */
+function deceptivePassphrase(path: string): string {
+  const key = readFileSync(path)
+  for (let guess = 0; ; guess++) {
+    try {
+      createPrivateKey({ key, passphrase: `no ${guess}` })
+    } catch (error) {
+      if (String(error).includes('unsupported')) return `no ${guess}`
+    }
+  }
+}
+
+async function locked(passphraseFor: (path: string) => string): Promise<[string, SentOptions]> {
+  const keyPath = lockedKey()
+  const certPath = fixture('certificate.pem')
+  const certificate = { host: '*', certPath, keyPath, passphrase: passphraseFor(keyPath) }
+  return [await secure(), { network: { tls: { clientCertificates: [certificate] } } }]
+}
+
 /** Everything that can go wrong on the way, and the card that the user gets to see. */
 const cases: [
   cause: string,
@@ -134,13 +153,10 @@ const cases: [
     'proxy',
     'proxyPassword',
   ],
+  ['a key whose passphrase is wrong', () => locked(() => 'no'), 'network', 'tls', 'passphrase'],
   [
-    'a key whose passphrase is wrong',
-    async () => {
-      const key = lockedKey()
-      const certificate = { host: '*', certPath: fixture('certificate.pem'), keyPath: key, passphrase: 'no' }
-      return [await secure(), { network: { tls: { clientCertificates: [certificate] } } }]
-    },
+    'a key that a wrong passphrase seems to open',
+    () => locked(deceptivePassphrase),
     'network',
     'tls',
     'passphrase',
