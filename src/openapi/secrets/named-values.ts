@@ -94,7 +94,7 @@ const spellings: Spelling[] = [
   }),
   spelling('(?:,?[ \\t]+|\\n\\s{0,40}-[ \\t]+)', {
     name: /^--?[\w-]{4}/,
-    bare: /(?!-|and\b|or\b)(?:[^\s"'`;|&,\]]+(?=\s*(?:$|[\n;|&\\,\]]|-))|(?=\S*\d)[^\s"'`;|&,\]]{4,})/y,
+    bare: /(?![-[]|and\b|or\b)(?:[^\s"'`;|&,\]]+(?=\s*(?:$|[\n;|&\\,\]]|-))|(?=\S*\d)[^\s"'`;|&,\]]{4,})/y,
     isTold: true,
   }),
   // ENV NAME value, machine … login … password value

@@ -9,9 +9,9 @@ const openForms = new RegExp(
   [
     // A version, or where a package comes from
     '[\\^~<>=v]{0,2}\\d+(?:\\.[\\dx*]+)+(?:-[\\w.]+)?|[\\^~]\\d{1,3}|\\*|(?:workspace|npm|file):.*',
-    // An address or a file
+    // An address, a file or a package
     'https?://[^\\s@?]*',
-    '[~.]{0,2}(?:/[a-z_.%-]*\\d?[a-z_.%-]*){1,12}',
+    '(?:[~.]{0,2}|[a-z-]+(?:\\.[a-z]+)+)(?:/[a-z_.%-]*\\d?[a-z_.%-]*){1,12}',
     // The name of a text: "login.forgot-password"
     '(?:[a-z]+\\d?[-_])*[a-z]+\\d?(?:\\.(?:[a-z]+\\d?[-_])*[a-z]+\\d?)+',
     // What a form or a table demands: "required|string"

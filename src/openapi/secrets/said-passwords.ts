@@ -8,7 +8,7 @@ export const passwordElsewhere =
   'пароль|密[码碼]|口令|パスワード|비밀번호|पासवर्ड|كلمة (?:المرور|السر)'
 
 const name = `(?:(?<![a-z\\d])(?:password|passphrase|passcode|pwd?)|(?<elsewhere>${passwordElsewhere}))`
-const says = '(?:is|was|adalah|es|est|è|é|ist|lautet|là|это|是|为|為|は|[은는]|है|هي)(?![a-z])'
+const says = '(?:(?:is|was|adalah|es|est|è|é|ist|lautet|là|это|है|هي)(?![a-z])|[是为為は은는])'
 /** "Password: …", "**Password**: `…`", "Password for admin: …", "the default password is …" */
 const said = new RegExp(
   `(${name}[*_\`]{0,3}(?: (?:for|of) [\\w@.-]{1,30})?)((?:[ \\t]?(?:[:：=]{1,2}|${says}))?[*_]{0,3}[ \\t]?)` +
@@ -56,7 +56,7 @@ export const withoutSaidPasswords = (text: string, standIn: StandIn, isForPeople
       const isNamed = /[:：=]/.test(link)
       const isSaid = /\S/.test(link) && !isNamed
       const isTold =
-        (quote && (isNamed || isSaid)) ||
+        (quote && /^["'`”」]/.test(after) && (isNamed || isSaid)) ||
         (hasNumber.test(value) &&
           !/^[/(]/.test(after) &&
           (elsewhere || isSaid || /\bwith (?:\w{1,9} )?$/i.test(line))) ||
