@@ -7,6 +7,7 @@ import type { Schemas } from '../types/schemas'
 export interface DocumentedAnswer {
   status: string
   description?: string | undefined
+  mediaType?: string | undefined
   schema?: JsonObject | undefined
 }
 
@@ -28,9 +29,8 @@ export function noteDocumented(
   if (good && others.length === 0 && !isElse(good) && own.every(({ isUsual }) => isUsual))
     for (const reply of own) reply.status = good.status
   for (const answer of documented) {
-    const { status, description, schema } = answer
+    const { status, description, mediaType = 'application/json', schema } = answer
     const said = replies.filter((one) => one.status === status)
-    const mediaType = 'application/json'
     const isOther = isGood(answer) && own.length > 0 && !isElse(answer)
     if (said.length === 0 && !isOther)
       replies.push({ status, ...(description && { description }), ...(schema && { mediaType, schema }) })

@@ -508,13 +508,23 @@ export class Members {
     return meaning.is === 'defined' ? this.#defined(meaning, value, name, module) : undefined
   }
 
-  /** A field that the class of an object defines itself. */
+  /** A field that the class of an object defines, or one that this builds on. */
   field(self: Value, name: string): Value | undefined {
     const typed = self.is === 'instance' ? self.typed : self.is === 'object' ? self.type : undefined
     if (self.is === 'object' && self.members.has(name)) return self.members.get(name)
-    const of = typed && this.tracer.meanings.of(typed)
-    const field = of?.is === 'defined' ? of.code.fields.find((one) => one.name === name) : undefined
-    return field && of?.is === 'defined' ? this.#field(field, self, of.module, of.bound) : undefined
+    return typed && this.#fieldOf(typed, self, name)
+  }
+
+  #fieldOf(typed: Typed, self: Value, name: string, depth = 0): Value | undefined {
+    const of = this.tracer.meanings.of(typed)
+    if (of.is !== 'defined' || depth > deepestBase) return undefined
+    const field = of.code.fields.find((one) => one.name === name)
+    if (field) return this.#field(field, self, of.module, of.bound)
+    for (const base of this.tracer.meanings.bases(of)) {
+      const found = this.#fieldOf(base, self, name, depth + 1)
+      if (found) return found
+    }
+    return undefined
   }
 
   /** In Go, `type Users api.Part` has the fields of that one, and methods of its own. */

@@ -2,7 +2,7 @@ import type { Expression, Field, FunctionCode, Mark, Type, TypeCode } from '../c
 import { argumentOf, callsIn, markOf, namedArgument, plain, respelled, textArgument } from './basics'
 import { isFetchedLater } from './java-inclusion'
 import { shapeOf } from './java-serializers'
-import type { Habits, Kinds } from './rules'
+import type { Habits, Kinds, Writer } from './rules'
 
 // Jackson, which Spring and most servers of JAX-RS write JSON with, asks the getters of an object for what it holds.
 
@@ -292,10 +292,12 @@ const renamed = (field: Field, name: string): Field => ({
 
 const valueIn = (owner: TypeCode) => owner.methods.find((one) => markOf(one, 'JsonValue'))
 
-/** `@JsonValue String getCode()` is all that is written of an object. */
-export const writerOfBean = (owner: TypeCode): { method: string } | undefined => {
-  const method = owner.sort === 'enum' ? undefined : valueIn(owner)
-  return method && { method: method.name }
+const fieldIn = (owner: TypeCode) => owner.fields.find((one) => markOf(one, 'JsonValue'))
+
+/** `@JsonValue String getCode()`, `record Plate(@JsonValue String text)`: that is all that is written of an object. */
+export function writerOfBean(owner: TypeCode): Writer | undefined {
+  const value = owner.sort === 'enum' ? undefined : (valueIn(owner) ?? fieldIn(owner))
+  return value && { method: value.name, mayBeField: true }
 }
 
 /** The field that a method gives; undefined if it calls something. */
@@ -324,7 +326,7 @@ export function choiceOfBean(
 ): string | number | undefined {
   const writer = spelling === 'text' ? owner.methods.find((one) => one.name === 'toString') : undefined
   const method = valueIn(owner) ?? writer
-  const field = owner.fields.find((one) => markOf(one, 'JsonValue'))
+  const field = fieldIn(owner)
   if (!method && !field) {
     const names = owner.fields.flatMap((one) => (one.fixed && one.value?.is === 'list' ? one.name : []))
     return spelling === 'index' ? names.indexOf(name) : spelling ? respelled(name, spelling) : name
@@ -341,7 +343,7 @@ export function choiceOfBean(
 export const chosenOfBean = (owner: TypeCode): Type | undefined =>
   shapeOf(owner) === 'OBJECT'
     ? { is: 'object', fields: fieldsOfBean(owner, {}).filter(({ fixed }) => !fixed) }
-    : (valueIn(owner)?.returns ?? owner.fields.find((one) => markOf(one, 'JsonValue'))?.type)
+    : (valueIn(owner)?.returns ?? fieldIn(owner)?.type)
 
 /** `@JsonTypeInfo(use = NAME, property = "kind") @JsonSubTypes({ @Type(value = Van.class, name = "van") })` */
 export function kindsOfBean(owner: TypeCode): Kinds | undefined {

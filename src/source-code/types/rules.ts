@@ -75,8 +75,10 @@ export interface Writing {
   each?(item: JsonObject): JsonObject
 }
 
-interface Writer {
+export interface Writer {
   method: string
+  /** A field may be called so, and what that holds is written. */
+  mayBeField?: true
   isOpen?: true
   /** What its code writes, where the method gives something else back. */
   gives?(value: Value): Value | undefined

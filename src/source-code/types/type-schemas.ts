@@ -373,12 +373,17 @@ export abstract class TypeSchemas extends NamedSchemas {
   }
 
   /** `toJSON()` returns what is written for an object; other types that write themselves stay unknown. */
-  #writtenBy({ code, module, bound }: Meaning & { is: 'defined' }, depth: number): JsonObject | undefined {
+  #writtenBy(meaning: Meaning & { is: 'defined' }, depth: number): JsonObject | undefined {
+    const { code, module, bound } = meaning
     const said = typeRules[module.language].writer
-    const writers = typeof said === 'function' ? (said(code) ?? []) : (said ?? [])
-    for (const writer of [writers].flat()) {
+    const writers =
+      typeof said === 'function'
+        ? [code, ...codesAbove(this.tracer, meaning)].map(said).find((one) => one !== undefined)
+        : said
+    for (const writer of [writers ?? []].flat()) {
       const self = this.tracer.instance({ type: named(code.name), module, bound })
       const method = this.tracer.member(self, writer.method, module)
+      if (writer.mayBeField && method.is === 'instance') return this.ofValue(method, depth + 1)
       if (method.is !== 'function' || method.code.name.split('.').at(-1) !== writer.method) continue
       if (writer.isOpen) return {}
       const said = () => writer.says?.(this.#sourceOf(method)) ?? {}

@@ -17,8 +17,8 @@ export interface Built {
 export const built = (data: Built): Value => outside('response', { data })
 
 /** `new ResponseStatusException(NOT_FOUND)`, which whoever catches errors of that name may keep. */
-export const builtError = (maker: string, status: string | undefined): Value =>
-  outside('response', { data: { status: status ?? '500' } satisfies Built, maker })
+export const builtError = (maker: string, status: string | undefined, rest?: Built): Value =>
+  outside('response', { data: { ...rest, status: status ?? '500' } satisfies Built, maker })
 
 export const builtIn = (value: Value | undefined): Built | undefined => {
   const one = oneOf(value)

@@ -260,7 +260,8 @@ function textAsJson(
   return { schema, mediaType }
 }
 
-const isNothing = (type: Type | undefined): boolean =>
+/** `void`, `Uni<Void>` */
+export const isNothing = (type: Type | undefined): boolean =>
   type !== undefined && /^(?:void|Void|Completable)$/.test(typeName(answered(type)))
 
 /** What an answer holds, and how Spring and its like send it where the method doesn't say that. */

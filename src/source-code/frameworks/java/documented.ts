@@ -9,6 +9,7 @@ import type { Marks } from '../marks'
 import type { Reading } from '../routes'
 import { statusOf } from '../status'
 import { withMeanings } from './marks'
+import { mediaTypeIn } from './media-types'
 
 // What annotations for generators of documents say of a method.
 
@@ -84,14 +85,14 @@ function contentOf(tracer: Tracing, marks: Marks, mark: Mark): JsonObject | unde
   return known && isMany ? { type: 'array', items: known } : known
 }
 
-/**
- * `@ApiResponse(responseCode = "201", content = @Content(schema = @Schema(implementation = Car.class)))`, and as it was
- * written before: `@ApiResponse(code = 201, response = Car.class)`.
- */
 /** `@Operation(responses = @ApiResponse(…))` */
 const within = (marks: Marks, code: FunctionCode, name: string): Mark[] =>
   marks.all(code, 'Operation').flatMap((mark) => marksIn(argumentNamed(mark, name)))
 
+/**
+ * `@ApiResponse(responseCode = "201", content = @Content(schema = @Schema(implementation = Car.class)))`, and as it was
+ * written before: `@ApiResponse(code = 201, response = Car.class)`.
+ */
 function answersIn({ tracer }: Reading, marks: Marks, code: FunctionCode): DocumentedAnswer[] {
   const all = marks.all(code, 'ApiResponses', 'APIResponses').flatMap(({ args }) => args.flatMap(marksIn))
   const said = [...marks.all(code, 'ApiResponse', 'APIResponse'), ...all, ...within(marks, code, 'responses')]
@@ -99,7 +100,9 @@ function answersIn({ tracer }: Reading, marks: Marks, code: FunctionCode): Docum
     const status = statusOf(marks.named(mark, 'responseCode') ?? marks.named(mark, 'code'))
     if (!status) return []
     const description = plainTextOf(marks.named(mark, 'description') ?? marks.named(mark, 'message'))
-    return [{ status, description, schema: contentOf(tracer, marks, mark) }]
+    const [content] = marksIn(argumentNamed(mark, 'content'))
+    const mediaType = mediaTypeIn(marks.named(content, 'mediaType'))
+    return [{ status, description, mediaType, schema: contentOf(tracer, marks, mark) }]
   })
 }
 

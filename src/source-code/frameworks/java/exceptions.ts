@@ -34,8 +34,8 @@ export function replyToExceptions({ tracer, contract }: Reading): void {
       (type ? statusOfBase(tracer, type) : undefined) ??
       (one.is === 'outside' ? statusNamed(one.path.replace('()', '')) : undefined)
     if (!status || contract.replies.some((reply) => reply.status === status)) continue
-    const value = handled?.value
-    contract.replies.push({ status, ...(value && { value, mediaType: 'application/json' }) })
+    const { value, mediaType = 'application/json' } = (built?.value ? built : handled) ?? {}
+    contract.replies.push({ status, ...(value && { value, mediaType }) })
   }
   tracer.thrown = []
 }

@@ -13,7 +13,7 @@ import { asyncAnswers } from './async-answers'
 import { settingsGiven } from './beans'
 import { begunWith, built, builtError, builtIn, ofMediaType, withStatus } from './built-responses'
 import { type ContractWords, keepingContracts, saying, withContract } from './contracts'
-import { readMethod } from './controllers'
+import { isNothing, readMethod } from './controllers'
 import { type Argument, type Dialect, nameIn } from './dialect'
 import { noteHandlers } from './exceptions'
 import { javaFilterPlaces, readWebFilters } from './filter-places'
@@ -32,6 +32,7 @@ import { servletAnswers } from './servlet-answers'
 import { servletRequests } from './servlet-requests'
 import { javaServlets } from './servlets'
 import { settingNamed } from './settings'
+import { statusNumbers } from './status-numbers'
 import { noteSecurity } from './who-may-call'
 
 const style = braces()
@@ -347,8 +348,7 @@ const dialect: Dialect = {
     const said = statusOf(
       marks.value(marks.find(code, 'ResponseStatus') ?? markSending(tracer, code, marks), 'value'),
     )
-    const isNothing = code.returns?.is === 'named' && code.returns.name === 'void'
-    return said ?? (isNothing ? '204' : '200')
+    return said ?? (isNothing(code.returns) ? '204' : '200')
   },
   consumes: (code, type, marks) => mediaOf(code, type, marks, 'Consumes'),
   produces: (code, type, marks) => mediaOf(code, type, marks, 'Produces'),
@@ -401,6 +401,7 @@ export const jaxrs: Framework = {
   requests: servletRequests ?? {},
   calls: {
     ...javaServlets,
+    ...statusNumbers.calls,
     ...servletAnswers,
     ...javaFilterPlaces,
     ...laterValues,
@@ -449,8 +450,12 @@ export const jaxrs: Framework = {
     }),
     GenericEntity: ({ args }) => args[0] ?? unknown,
     WebApplicationException: ({ args }) => {
-      const status = builtIn(args.find((one) => builtIn(one)))?.status ?? args.map(statusOf).find(Boolean)
-      return builtError('WebApplicationException', status)
+      const response = args.map(builtIn).find(Boolean)
+      return builtError(
+        'WebApplicationException',
+        response?.status ?? args.map(statusOf).find(Boolean),
+        response,
+      )
     },
   },
 }

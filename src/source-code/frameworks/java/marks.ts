@@ -57,18 +57,21 @@ export function withMeaningsOf(tracer: Tracing, method: Located<'function'>): Lo
 }
 
 const asks =
-  /secured|auth(?!or(?!i[sz]))|authorit(?:y|ies)|permission|requires?(?:role|login|user|admin)|^sacheck|checklogin|rolesallowed|denyall|admin_?only|login_?required|sso$/i
+  /secured|^protected|auth(?!or(?!i[sz]))|authorit(?:y|ies)|permission|requires?(?:role|login|user|admin)|^sacheck|checklogin|rolesallowed|denyall|admin_?only|login_?required|sso$/i
 /** `@Sso(login = false)` */
 export const saysNo = (args: Mark['args']): boolean =>
   args.some(({ value }) => value.is === 'constant' && value.value === false)
 
-const opens = /anon|public|ignore|skip|permitall|without|^no|not_?(?:required|needed)|pass|unauth|optional/i
+const opens =
+  /anon|public|ignore|skip|permitall|without|^no|not_?(?:required|needed)|pass|unauth|^unprotected|optional/i
 
 /** Whether an annotation, of any library, requires a signed-in user. */
 export const asksForSignIn = ({ name }: Mark): boolean => asks.test(name) && !opens.test(name)
 /** `@PassToken`, unless it says `required = false` */
 export const opensToAll = ({ name, args }: Mark): boolean =>
-  !saysNo(args) && opens.test(name) && /anon|auth|login|sign_?in|permit|public|token|^SaIgnore$/i.test(name)
+  !saysNo(args) &&
+  opens.test(name) &&
+  /anon|auth|login|sign_?in|permit|protected|public|token|^SaIgnore$/i.test(name)
 
 const asksForMark =
   /\b(?:getMethodAnnotation|hasMethodAnnotation|getAnnotation|isAnnotationPresent|findAnnotation)\(\s*(?:\w+,\s*)?(\w+)\.class/g

@@ -151,8 +151,12 @@ export const signInOf = onceAround((tracer, file): SignIn | undefined => {
     : [...guardSources(tracer, file)].flatMap((source) => credentialsIn(tracer, file, source) ?? [])
   // Filters that look for several keys don't say which of them people have.
   if (new Set(read.map(({ scheme }) => JSON.stringify(scheme))).size > 1) return undefined
-  return strongest(read.length > 0 ? read : (userNoted(tracer, file) ?? sessionOf(tracer, file)))
+  const found = strongest(read.length > 0 ? read : (userNoted(tracer, file) ?? sessionOf(tracer, file)))
+  return found ?? (hasTokensChecked(tracer, file) ? signInBy('bearerAuth') : undefined)
 })
+
+/** `@EnableJwtTokenValidation` of a package */
+const hasTokensChecked = saidInCode(/@Enable\w*Jwt/)
 
 /** What the first filter of a `web.xml` reads that notes who sends a request, and leaves it to handlers to refuse it. */
 function userNoted(tracer: Tracing, file: string): SignIn[] | undefined {

@@ -3,7 +3,7 @@ import { isTestFile } from '../../test-files'
 
 /** A few files of a program say how it starts, how sessions and tokens are found, and what guards and writers of packages are told. */
 const telling =
-  /\b(?:SpringBootApplication|SpringApplication|Aspect|HeaderHttpSession\w+|DefaultCookieSerializer|SimpleCookie|BearerTokenResolver|Enable\w*MethodSecurity|(?:global-)?method-security|Shiro(?:Filter|WebModule)\w*|SecurityAutoConfiguration|Sa(?:Interceptor|ServletFilter|ReactorFilter)|RequestMappingHandlerMapping|\w+AuthenticationMechanismDefinition|LoginConfig|ServletContextHandler|setSessionCookie|FilterChainProxy|DefaultSecurityFilterChain|JSON_WRAPPER_AS_ARRAY_NAME|registerCustomEditor|\w*(?:Auth|Security|Jwt|Token|Login)\w*(?:Filter|Feature)\.class)\b/
+  /\b(?:SpringBootApplication|SpringApplication|Aspect|HeaderHttpSession\w+|DefaultCookieSerializer|SimpleCookie|BearerTokenResolver|Enable\w*(?:Auth|Security|Jwt|Token|Login)\w*|(?:global-)?method-security|Shiro(?:Filter|WebModule)\w*|SecurityAutoConfiguration|Sa(?:Interceptor|ServletFilter|ReactorFilter)|RequestMappingHandlerMapping|\w+AuthenticationMechanismDefinition|LoginConfig|ServletContextHandler|setSessionCookie|FilterChainProxy|DefaultSecurityFilterChain|JSON_WRAPPER_AS_ARRAY_NAME|registerCustomEditor|\w*(?:Auth|Security|Jwt|Token|Login)\w*(?:Filter|Feature|Config(?:uration)?)\.class)\b/
 
 const known = new WeakMap<Program, readonly (readonly [path: string, text: string])[]>()
 

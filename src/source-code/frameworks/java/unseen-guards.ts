@@ -21,19 +21,33 @@ export function unseenGuard(value: Value | undefined, module: Module): string | 
   return from && !isKnown.test(from) && looksWhoAsks.test(name) ? `${from}.${name}` : undefined
 }
 
-/** `classes.add(AuthenticationFilter.class)`, `register(AuthenticationFilter.class)` */
-const namedFilter = /\b(\w*(?:Auth(?!or(?!i[sz]))|Security|Jwt|Token|Login)\w*(?:Filter|Feature))\.class\b/g
+const ofGuards = 'Auth(?!or(?!i[sz]))|Security|Jwt|Token|Login'
+const filters = new RegExp(`\\b(\\w*(?:${ofGuards})\\w*(?:Filter|Feature))\\.class\\b`, 'g')
+const configurations = new RegExp(`\\b(\\w*(?:${ofGuards})\\w*)\\.class\\b`, 'g')
+const enabling = new RegExp(`@(Enable\\w*(?:${ofGuards})\\w*)`, 'g')
 
-/** Whether a program of JAX-RS has such a filter before its resources. */
-export const hasUnseenFilter = onceAround((tracer: Tracing, file): boolean =>
+/**
+ * What a program puts before its handlers by name alone: `register(AuthenticationFilter.class)` in JAX-RS, and in Spring
+ * `@Import(SecurityConfig.class)` or `@EnableJwtValidation`.
+ */
+const guardsNamed = (text: string): string[] =>
+  [
+    ...(/\bws\.rs\b|\bResourceConfig\b/.test(text) ? text.matchAll(filters) : []),
+    ...Array.from(text.matchAll(/@Import\(([^)]*)\)/g)).flatMap(([, all]) => [
+      ...all!.matchAll(configurations),
+    ]),
+    ...text.matchAll(enabling),
+  ].map(([, name]) => name!)
+
+/** Whether one of these comes from a package. */
+export const namesUnseenGuard = onceAround((tracer: Tracing, file): boolean =>
   tellingFiles(tracer.program).some(
     ([path, text]) =>
       path.endsWith('.java') &&
-      /\bws\.rs\b|\bResourceConfig\b/.test(text) &&
       goTogether(tracer.program, path, file) &&
-      Array.from(text.matchAll(namedFilter)).some(([, name]) => {
+      guardsNamed(text).some((name) => {
         const from = new RegExp(`^import\\s+([\\w.]+)\\.${name};`, 'm').exec(text)?.[1]
-        const isHere = tracer.program.defining('java', name!).some(({ code }) => code.space === from)
+        const isHere = tracer.program.defining('java', name).some(({ code }) => code.space === from)
         return from !== undefined && !isKnown.test(from) && !isHere
       }),
   ),

@@ -21,7 +21,7 @@ import type { Asked } from './request-matchers'
 import { chainsOf, decided } from './security-chains'
 import { guardOfShiro } from './shiro'
 import { signInOf } from './sign-in'
-import { hasUnseenFilter } from './unseen-guards'
+import { namesUnseenGuard } from './unseen-guards'
 
 // Who may call an operation is said by all that a request meets on its way: rules of the server, chains of Spring
 // Security, filters, interceptors, annotations, and at last the handler itself.
@@ -107,7 +107,7 @@ function guardsBefore(reading: Reading): Before {
     chained.guards.length + rules.length > 0 || met.some(({ does, spares }) => does !== 'passes' || spares)
   const isHidden =
     areFilteredElsewhere(tracer) ||
-    hasUnseenFilter(tracer, file) ||
+    namesUnseenGuard(tracer, file) ||
     areUnplaced(tracer, file) ||
     (!isTold && mayAskUnseen(tracer, file))
   return {
