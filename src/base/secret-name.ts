@@ -6,11 +6,11 @@ import { textOf } from './record'
 /** Members of an API are named in the language of those who wrote it. */
 const passwords = 'passwor[dt]|passphrase|kennwort|wachtwoord|contrase[nñ]a|senha|mot[_-]?de[_-]?passe'
 
-const secretName = new RegExp(`${passwords}|secret|token|api[_-]?key|authorization|cookie`, 'i')
+const secretName = new RegExp(`${passwords}|secret(?!s[_-]?id$)|token|api[_-]?key|authorization|cookie`, 'i')
 
 /** "Boarding pass" and "bypass" open other doors. */
 const password =
-  /pass ?(?:word|wd|phrase|code|hash)|pwd|(?:^|\b(?:admin|app|auth|become|db|ftp|key|ldap|login|mail|my|proxy|require|root|smtp|sql|ssh|store|sudo|user|vpn|wifi) ?)pass ?\d*$|\b(?:otp|pin|pw)(?: code)?$/
+  /pass ?(?:word|wd|phrase|code|hash)|ps?wd|(?:^|\b(?:admin|app|auth|become|db|default|ftp|key|ldap|login|mail|my|proxy|require|root|smtp|sql|ssh|store|sudo|user|vpn|wifi) ?)pass ?\d*$|\b(?:otp|pin|pw)(?: code)?$/
 
 /** "dbPass" and "DB_PASS" are "db pass". */
 export const spokenName = (name: string): string =>
@@ -28,7 +28,7 @@ export const isPasswordName = (name: string): boolean =>
 
 /** Whether what goes by this name is a secret, whatever else is said of it. */
 export const isSecretName = (name: string): boolean =>
-  secretName.test(name) || (/pass|pwd?|pin|otp/i.test(name) && password.test(spokenName(name)))
+  secretName.test(name) || (/pass|ps?wd?|pin|otp/i.test(name) && password.test(spokenName(name)))
 
 /** "key" names many things, but these open a door. */
 const keyName =
@@ -44,7 +44,7 @@ const alwaysSecret = new RegExp(
 
 /** "secret_type" and "cookieName" tell about a secret, not the secret itself, unless a machine has rolled them. */
 const aboutSecret =
-  / (?:type|name|url|uri|link|endpoint|status|policy|format|strength|length|count|header|prefix|field|label|title|message|placeholder|path|template|subject|size|seconds|ms|ttl|(?<=(?:key|password|secret|sess(?:ion)?|token) )id|(?:expires|changed|created|updated) (?:at|in|on))$/
+  /^(?:post )?(?:change|forgot|reset) (?:password|token)$| (?:type|name|url|uri|link|endpoint|status|policy|format|strength|length|count|header|prefix|field|label|title|message|placeholder|path|template|subject|size|minutes|seconds|ms|ttl|page|regex|service|(?<=(?:key|password|secret|sess(?:ion)?|token) )id|(?:expires|changed|created|updated) (?:at|in|on))$/
 
 /** "pageToken" opens no door. */
 const harmlessToken = /(?:page|next|prev|previous|continuation|sync|cursor) tokens?$/
@@ -71,5 +71,5 @@ export function isSecretValue(name: string, value: unknown): boolean {
   if (alwaysSecret.test(name) || password.test(words)) return true
   // "prompt_tokens: 12" counts them.
   if (harmlessToken.test(words) || (/tokens$/.test(words) && /^\d{1,9}$/.test(text))) return false
-  return /tokens?$/.test(words) || looksRandom(value)
+  return / tokens$|token$/.test(words) || looksRandom(value)
 }

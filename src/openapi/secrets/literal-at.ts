@@ -22,7 +22,7 @@ export function literalAt(text: string, start: number): Found | undefined {
 
 /** The name was the end of a text, and this is the code that follows it: `'No token: ', { cause }`. */
 const isBetweenTexts = (value: string): boolean =>
-  /^(?:[\s,:[\]{}]*$|\s*[,;)}\]](?:[\s,;)}\]]|$)|\s+[^\s\w])/.test(value)
+  /^(?:[\s,:[\]{}]*$|\s*[,;)}\]](?:[\s,;)}\]]|$)|\s+[^\s\w]|["'`]?\s*\+\s*[\w$]*[(. ])/.test(value)
 
 export function bareAt(text: string, start: number, form: RegExp): Found | undefined {
   form.lastIndex = start

@@ -1,4 +1,4 @@
-import { isSecretValue, mayNameSecret } from '../../base/secret-name'
+import { isSecretValue, mayNameSecret, spokenName } from '../../base/secret-name'
 import { bareAt, type Found, literalAt } from './literal-at'
 import { isOpen } from './open-value'
 import { valueBesideName } from './value-beside-name'
@@ -6,8 +6,9 @@ import { valueBesideName } from './value-beside-name'
 // How documents, programs, settings and commands write a secret beside its name.
 
 /** Every name of a secret holds one of these; to look for them is quicker than to judge each name. */
-const wordInName =
-  /pass|pwd|kennwort|wachtwoord|contrase|senha|mot[_-]?de|secret|token|key|authorization|cookie|jwt|credential|salt|sess|(?<![a-z])(?:otp|pat|pin|pw|sid)(?![a-z])/gi
+export const wordsInNames =
+  'pass|ps?wd|kennwort|wachtwoord|contrase|senha|mot[_-]?de|secret|token|key|authorization|cookie|jwt|credential|salt|sess|' +
+  '(?<![a-z])(?:otp|pat|pin|pw|sid)(?![a-z])'
 
 const nameCharacter = /[\wñ.-]/i
 const longestName = 80
@@ -17,7 +18,7 @@ const quote = `\\\\{0,3}["'\`]`
 
 /** What only makes a secret of its text, or another kind of text: `String::from("…")`, `await bcrypt.hash("…")`, `[]byte("…")` */
 const wrapped =
-  '(?:(?:await |new )?(?:\\[\\]byte|[\\w$.:>()-]{0,40}(?:hash\\w{0,12}|crypt|encode|from)|Field|Some|Secret\\w{0,12})?\\(\\s{0,40}|\\[\\s{0,40})?'
+  '(?:(?:await |new )?(?:\\[\\]byte|[\\w$.:>()-]{0,40}(?:hash\\w{0,12}|crypt|encode|from|md5|sha\\d{0,3})|Field|Some|Secret\\w{0,12})?\\(\\s{0,40}|\\[\\s{0,40})?'
 
 interface Spelling {
   /** What stands between the name and its value. */
@@ -49,11 +50,11 @@ const indented = /(?:[ \t]+[^\n]+(?:\n|$))+/y
 
 /** "omit(user, 'password', 'email')" takes names only, and "addError('password', 'Too short')" tells people of them. */
 const takesPair =
-  /(?<!err\w{0,9}\.)\b(?!\w{0,40}(?:err|message))\w{0,40}(?:set|add|append|put|with|header|define|env|get|fetch|default|property|variable|param|option|config|field|resvalue|flag\.string|map\.of|new)\w{0,20}(?:<\w{1,20}>)?(?:\(|(?<=environment|property|field|resvalue) )\s{0,9}(?:&?["'`]?[^"'`(),\n]{1,40}["'`]?,\s{0,9}){0,2}\\{0,3}["'`]$|[{,}]\s{0,40}\{\s{0,9}"$/i
+  /(?<!err\w{0,9}\.)\b(?!\w{0,40}(?:err|message))\w{0,40}(?:set|add|append|put|with|header|define|env|get|fetch|default|property|variable|param|option|config|field|resvalue|env\.|flag\.|map\.of|new)\w{0,20}(?:<\w{1,20}>)?(?:\(|(?<=environment|property|field|resvalue) )\s{0,9}(?:&?["'`]?[^"'`(),\n]{1,40}["'`]?,\s{0,9}){0,2}\\{0,3}["'`]$|[{,}]\s{0,40}\{\s{0,9}"$/i
 
 const spellings: Spelling[] = [
   // name = "value", "name": "value", name := "value", ${NAME:-value}, headers["name"] = "value", "name": ["value"]
-  spelling(`(?:${quote})?\\]?\\s{0,9}(?::=|[|+]=|:[-+]|[=:])(?!=)\\s{0,9}${wrapped}`, {
+  spelling(`(?:${quote})?\\]?\\s{0,40}(?::=|[|+?]=|:[-+]|[=:])(?![=:]|//)\\s{0,9}${wrapped}`, {
     // But not: isNew ? "password" : "text"
     before: /(?<!\?\s{0,9}\\{0,3}["'`])$/,
     bare: word,
@@ -61,7 +62,7 @@ const spellings: Spelling[] = [
   // password == "value"
   spelling(`(?:${quote})?\\]?\\s{0,9}[!=]==?\\s{0,9}`, { name: /pass(?:word|phrase)?$/i }),
   // "name" => "value", "name" to "value"
-  spelling(`${quote}\\s{0,9}(?:[=-]>|(?<="\\s{0,9})to\\b)\\s{0,9}${wrapped}`),
+  spelling(`${quote}\\s{0,9}(?:[=-]>|(?<="\\s{0,9})(?:to|with)\\b)\\s{0,9}${wrapped}`),
   // :name => "value", string Name => "value"
   spelling('\\s{0,9}=>\\s{0,9}', { before: /(?<![:\w]):$|\bstring\??\s$/ }),
   // name: Type = "value"
@@ -76,7 +77,7 @@ const spellings: Spelling[] = [
   spelling(`${quote}\\s{0,9},\\s{0,9}`, { before: takesPair }),
   // setName("value"), .password("value"), password.set("value")
   spelling(`\\(\\s{0,9}${wrapped}`, {
-    name: /(?:^|[._])(?:set|with)(?!_?cookie)_?\w+$|^\.(?!cookie|require)\w+$|\.equals(?:ignorecase)?$|password\.(?:set|convention)$/i,
+    name: /(?:^|[._])(?:set|with)(?!_?cookie)_?\w+$|^\.(?!cookie|find|generate|get|require)\w+$|\.equals(?:ignorecase)?$|password\.(?:set|convention)$/i,
   }),
   // <entry key="…">value</entry>, <key>…</key><string>value</string>, <param-name>…</param-name><param-value>value
   spelling(`${quote}(?:[^<>]{0,200}(?<!/)>\\s{0,40}<(?:[\\w:-]{0,20}value|string)>\\s{0,40}|\\s{0,9}>)`, {
@@ -117,6 +118,10 @@ const spellings: Spelling[] = [
 /** What a program calls a cookie is its name more often than its value. */
 const namesCookie = /cookie$/i
 
+/** `s2sToken = s2sToken`, and `SecretOrg = "org"`, which is one of several kinds: whoever reads the name knows the value. */
+const repeats = (name: string, value: string): boolean =>
+  ` ${spokenName(name)}`.endsWith(` ${spokenName(value)}`)
+
 /**
  * Those that are secret, in their order.
  *
@@ -124,7 +129,7 @@ const namesCookie = /cookie$/i
  */
 export function* namedValues(text: string, isSettings = false): Generator<Found & { name: string }> {
   let from = 0
-  const words = new RegExp(wordInName)
+  const words = new RegExp(wordsInNames, 'gi')
   for (let found = words.exec(text); found; found = words.exec(text)) {
     const { start, end } = nameAround(text, found.index, words.lastIndex)
     words.lastIndex = Math.max(words.lastIndex, end)
@@ -133,7 +138,7 @@ export function* namedValues(text: string, isSettings = false): Generator<Found 
     if (!mayNameSecret(name)) continue
     const value = valueAfter(text, start, end, isSettings)
     if (!value || value.at < from || isOpen(value.text) || !isSecretValue(name, value.text)) continue
-    if (namesCookie.test(name) && !/[=\d]/.test(value.text)) continue
+    if (repeats(name, value.text) || (namesCookie.test(name) && !/[=\d]/.test(value.text))) continue
     from = value.at + value.text.length
     restOfWord.lastIndex = from
     const rest = value.text.length >= 1000 ? restOfWord.exec(text)![0] : ''
@@ -173,12 +178,12 @@ function valueAfter(text: string, start: number, end: number, isSettings: boolea
 }
 
 /** "secret": ["user", "home_folder"] names what is one, and 'password' => ['min' => 8] tells more of it. */
-const isNameWithin = ({ at, text: value }: Found, sign: string, text: string): boolean =>
-  /[[(]\s*$/.test(sign) &&
-  /^[a-z]+(?:[-_ ][a-z]+)*$/i.test(value) &&
-  (sign.trimEnd().endsWith('[') ? /^\\*["'`]\s*(?:[,:]|=>)/ : /^\\*["'`]\s*(?::|=>)/).test(
-    text.slice(at + value.length, at + value.length + 40),
-  )
+function isNameWithin({ at, text: value }: Found, sign: string, text: string): boolean {
+  const bracket = /[[(]\s*$/.exec(sign)?.[0]
+  const [, next] = /^\\*["'`]\s*(,|:|=>)/.exec(text.slice(at + value.length, at + value.length + 40)) ?? []
+  if (!bracket || !next) return false
+  return next !== ',' || (bracket.startsWith('[') && /^[a-z]+(?:[-_ ][a-z]+)*$/i.test(value))
+}
 
 /**
  * In a program "password = user.password" and "token: String" tell nothing, while "DB_PASS=swordfish" comes from a file
@@ -189,5 +194,12 @@ function isToldBy(sign: string, { at, text: value }: Found, text: string, before
   // ${NAME:-value}
   if (before.endsWith('${')) return true
   const isMember = /^[a-z_$]{1,40}\d?[a-z_$]{0,40}(?:\??\.[a-z_$]{1,40}\d?[a-z_$]{0,40})+$/i.test(value)
-  return !isMember && (sign === '=' || (/\d/.test(value) && value.length >= 6))
+  // class CreateTokenV2 : EditTokenV2
+  if (isMember || before.endsWith('class ')) return false
+  // connect(token=token_of(user), secret=app_secret, key=keys['app'])
+  const isArgument = /^(?:\[|\)|,\s)/.test(text.slice(at + value.length, at + value.length + 2))
+  return (
+    (sign === '=' && !isArgument) ||
+    (/\d/.test(value) && value.length >= 6 && text[at + value.length] !== '[')
+  )
 }

@@ -3,30 +3,30 @@ import { holdsOnlyVariables, isPlaceholder } from './stand-in'
 
 /** What a program or a shell fills in: ${token}, {$this->token}, #{token}, $(read token), $API_TOKEN, %s, {0} */
 const filledIn =
-  /\\?\$*\$\{(?![^{}]*:)[^{}]*(?:\}{1,2}|$)|\{\$[^{}]*\}|#\{[^{}]*\}|\$\([^()]*\)|(?<![\w$])\\?\$[A-Z][A-Z\d_]+(?![a-z])|%[sdv](?!\w)|\{(?!noop)\w*\}/g
+  /\$?\{\{[^{}]*\}\}|\\?\$*\$\{(?![^{}]*:)[^{}]*(?:\}{1,2}|$)|\{\$[^{}]*\}|#\{[^{}]*\}|\$\([^()]*\)|(?<![\w$])\\?\$[A-Z][A-Z\d_]+(?![a-z])|%[sdv](?!\w)|\{(?!noop)\w*\}/g
 
 const openForms = new RegExp(
   [
     // A version, or where a package comes from
-    '[\\^~<>=v]{0,2}\\d+(?:\\.[\\dx*]+)+(?:-[\\w.]+)?|[\\^~]\\d{1,3}|\\*|(?:workspace|npm|file):.*',
+    '@dev|[\\^~<>=v]{0,2}\\d+(?:\\.[\\dx*]+)+(?:-[\\w.]+)?|[\\^~]\\d{1,3}|\\*|(?:workspace|npm|file):.*',
     // An address, a file or a package
     'https?://[^\\s@?]*',
-    '(?:[~.]{0,2}|[a-z-]+(?:\\.[a-z]+)+)(?:/[a-z_.%-]*\\d?[a-z_.%-]*){1,12}',
+    '[\\w-]+/|(?:[~.]{0,2}|[a-z-]+(?:\\.[a-z]+)+)(?:/[a-z_.%-]*\\d?[a-z_.%-]*){1,12}',
     // The name of a text: "login.forgot-password"
-    '(?:[a-z]+\\d?[-_])*[a-z]+\\d?(?:\\.(?:[a-z]+\\d?[-_])*[a-z]+\\d?)+',
+    '(?:(?:[a-z]+\\d?[-_])*[a-z]+\\d?)?(?:\\.(?:[a-z]+\\d?[-_])*[a-z]+\\d?)+',
     // What a form or a table demands: "required|string"
-    '(?:[a-z]+(?::[\\w,]+)?\\|)+[a-z]+(?::[\\w,]+)?',
-    'auto|boolean|encrypted|function|hashed|hidden|nullable|object|required|text|undefined|yes|no',
-    // How a text is written, or made unreadable
-    'ascii|base64|bcrypt|hex|(?:[Aa][Ee][Ss]|md|MD|sha|SHA|utf|UTF)-?\\d{1,3}(?:[-/]\\w+)*',
-    // The next option of a command
-    '--?[a-z][a-z-]+',
+    '(?:[a-z_]+(?::[\\w,]+)?\\|{1,2})+[a-z_]+(?::[\\w,]*)?',
+    'auto|boolean|encrypted|function|hashed|hidden|inherit|nullable|object|readonly|required|text|undefined|write|yes|no',
+    // How somebody signs in, and how a text is written or made unreadable
+    '[Bb]asic|[Bb]earer|BEARER|oauth2|ascii|base64|(?:argon|bcrypt|pbkdf|scrypt)\\w*|hex|(?:[Aa][Ee][Ss]|md|MD|sha|SHA|utf|UTF)-?\\d{1,3}(?:[-/]\\w+)*',
+    // The next option of a command, or where it finds a secret
+    '--?[a-z][a-z-]+|id=.*',
     // What nobody would keep secret
-    '[a-z]{2}|bar|baz|dummy|fake|foo|test|users|(?:NOT|not)[-_ ][A-Za-z]+',
-    // A template whose own quotes end the text
-    '\\{\\{ [^{}]*',
+    '[a-z]{2}|bar|baz|dummy|DUMMY|fake|foo|nil|test|users|[Vv]alue|(?:NOT|not)[-_ ][A-Za-z]+|not[A-Z]\\w+',
+    // A template whose own quotes end the text, and a variable
+    '\\$?\\{\\{(?: [^{}]*)?|\\$(?:\\d|[A-Za-z_]+)',
     // The beginning of what a program puts together: "Bearer "
-    '.*\\s',
+    '.*\\s|[A-Za-z]+[_-]',
     // "A token is needed."
     '[A-Z]\\D*\\s\\D*\\s\\D*\\.',
     // A pattern
@@ -41,7 +41,7 @@ function namesSecret(value: string): boolean {
   const words = spokenName(value).split(' ')
   if (/\d/.test(value)) return false
   return words.length > 1
-    ? isSecretName(value) || words.includes('key')
+    ? isSecretName(value) || / keys?(?: |$)/.test(` ${words.join(' ')}`)
     : /^(?:cookie|password|secret|token)s?$/.test(words[0]!)
 }
 

@@ -9,6 +9,9 @@ import { withoutNamed, withoutSecrets } from './without-secrets'
 /** In these a value is written as it is; in a program it would be the name of something else. */
 const settings = /\.(?:cfg|cnf|conf|env|ini|properties|toml|ya?ml)(?:\.\w+)?$|(?:^|\/)\.env\b/i
 
+/** Variables of a Makefile. The rest of it are commands. */
+const variables = /(?<=^|\n)[\w-]+[ \t]*[?:+]?=[^\n]*/g
+
 const documentation = /\.(?:adoc|asciidoc|mdx?|rst)$/i
 
 /** In these, "password" is what people read above a field. */
@@ -63,6 +66,8 @@ function withoutSigningKeys(source: string, isSettings: boolean): string {
 export function publicSource(source: string, path = ''): string {
   if (isSecretFile(path)) return source.replace(/\S[^\n]*/g, (line) => asGivenInCode(line))
   if (translations.test(path)) return withoutKeys(publicText(source, asGivenInCode), asGivenInCode)
+  if (/(?:^|\/)makefile$|\.mk$/i.test(path))
+    source = source.replace(variables, (line) => withoutNamed(line, asGivenInCode, true))
   const isSettings = settings.test(path)
   const named = isSettings
     ? withoutPasswordsOf(withoutNamed(source, asGivenInCode, true))

@@ -1,6 +1,5 @@
 import { inBraces, namePattern } from '../../base/names-in-braces'
 import { isPlainWord } from '../../base/plain-word'
-import { spokenName } from '../../base/secret-name'
 
 // What stands where a secret was, or will be.
 
@@ -12,14 +11,8 @@ export type StandIn = (secret: string, name?: string) => string
 export const asRedacted: StandIn = () => removed
 
 /** In source code: whoever reads it can tell that a secret is committed there, and each line keeps its number. */
-export const asGivenInCode: StandIn = (secret, name = '') =>
-  isKindOfSecret(name, secret)
-    ? secret
-    : `[secret: ${secret.length} characters, given in the code]${secret.replace(/[^\n]+/g, '')}`
-
-/** `SecretOrg = "org"` is one of several kinds: whoever reads the name knows the value. */
-const isKindOfSecret = (name: string, value: string): boolean =>
-  !/\d|^key$/i.test(value) && spokenName(name) === `secret ${spokenName(value)}`
+export const asGivenInCode: StandIn = (secret) =>
+  `[secret: ${secret.length} characters, given in the code]${secret.replace(/[^\n]+/g, '')}`
 
 /** A request that is sent with this fails with a sentence that names what is missing. */
 export const asReference = inBraces
@@ -36,7 +29,7 @@ const placeholder = new RegExp(
     '\\$\\{[^{}]+\\}|\\$\\w*(?:token|key|secret|pass(?:word)?)',
     '(?:[a-z]{1,9}[-_]){0,3}[*x•]{3,}(?:-\\w{1,9})?|[\\w-]{0,20}(?:\\.{3}|…)\\w{0,9}',
     'string|your[-_ ][a-z_ -]+|(?:[-_ ]?(?:your|the|access|refresh|api|auth|client|secret|token|password|key|here))+',
-    '\\[(?:redacted|secret: [^\\]\\n]+)\\]',
+    '\\[(?:[a-z ]+|secret: [^\\]\\n]+)\\]|\\**redacted\\**',
   ]
     .map((form) => `^["']?(?:(?:basic|bearer|token) )?(?:${form})["']?$`)
     .join('|'),

@@ -42,6 +42,8 @@ const secretWords = anyOf([
  */
 const secretFormats = new RegExp(`${passwordHash.source}|(?<!\\w)(?=[^\\s"']{6})(?:${secretWords})`, 'g')
 
+export const hasSecretFormat = (text: string): boolean => text.search(secretFormats) >= 0
+
 /** A text for people, without the secrets that can be told from other words. */
 export const publicText = (text: string, standIn: StandIn = asRedacted): string =>
   withoutPrivateKeys(text, standIn)

@@ -1,13 +1,13 @@
 import { isTelling, type KnownSecrets, knownSecrets } from '../../base/known-secrets'
 import { percentDecoded } from '../json-pointer'
 import { publicRows } from './inserted-rows'
-import { namedValues } from './named-values'
+import { namedValues, wordsInNames } from './named-values'
 import { isOpen } from './open-value'
 import { passwordElsewhere, withoutSaidPasswords } from './said-passwords'
-import { secretPlaces } from './secret-places'
+import { withoutPlaced, wordsOfPlaces } from './secret-places'
 import { asRedacted, type StandIn } from './stand-in'
 import { publicTables } from './tables'
-import { publicElements, publicText, publicUrl } from './text'
+import { hasSecretFormat, publicElements, publicText, publicUrl } from './text'
 
 /**
  * The gate for any text on its way to somebody else's machine, such as a question to a model: prose, programs, documents
@@ -30,27 +30,13 @@ export function withoutSecrets(
  * A text without any of these gives nothing away. Reports have a million short texts, and this is one look at each in
  * place of twenty.
  */
-const mayTell = new RegExp(
-  [
-    '[@?&<$]|pass|pwd?|pin|word|secret|token|key|auth|oauth|cookie|jwt|credential|salt|sess|sid|pat|basic|bearer',
-    'eyJ|BEGIN|_\\w{8}|(?:sk|gl\\w{2,3}|GOCSPX|PMAK|xapp|xox\\w)-|hvs|A[KS]IA|AIza|ya29|SG\\.|\\d{6}:|hook|invite|reset|verify',
-    'identified|insert|log ?in|onnect|btoa|PDO|crypt|hash|manager|Sequelize|mysql|sqlcmd|hmac|redis|mongo|-\\w?[ua] |-user|SecureS|Fernet|AES|cipher|sign[_ ]?(?:in|with)|create_?(?:super)?user',
-    passwordElsewhere,
-  ].join('|'),
-  'i',
-)
+const mayTell = new RegExp([wordsInNames, passwordElsewhere, wordsOfPlaces, '[?&]|BEGIN'].join('|'), 'i')
 
 /** Without what names, places and forms give away. */
 function withoutTold(text: string, standIn: StandIn): string {
-  if (!mayTell.test(text)) return text
-  const hide = (all: string, before: string) => {
-    const secret = all.slice(before.length)
-    return isOpen(secret.trim()) ? all : before + standIn(secret)
-  }
-  const placed = secretPlaces.reduce(
-    (left, place) => left.replace(place, hide),
-    withoutSaidPasswords(publicTables(publicRows(publicElements(text, standIn), standIn), standIn), standIn),
-  )
+  if (!mayTell.test(text) && !hasSecretFormat(text)) return text
+  const tabled = publicTables(publicRows(publicElements(text, standIn), standIn), standIn)
+  const placed = withoutPlaced(withoutSaidPasswords(tabled, standIn), standIn)
   return publicText(publicUrl(withoutNamed(placed, standIn), undefined, standIn), standIn)
 }
 

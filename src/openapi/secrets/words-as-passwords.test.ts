@@ -33,6 +33,21 @@ CMD ["serve", "--password", "•"]
 RUN mysql -uroot -p• -e "create database shop"
 RUN echo "root:•" | chpasswd
 RUN keytool -genkey -storepass • -keypass •`,
+  Makefile: `
+DB_PASSWORD = •⏎run:⏎\t./run
+DB_PASSWORD ?= •⏎
+run:⏎\techo • | sudo -S ./run
+run:⏎\thtpasswd -bc users ana • && rabbitmqctl add_user ana •`,
+  'playbook.yml': `
+password: "{{ '•' | password_hash('sha512') }}"
+RABBITMQ_DEFAULT_PASS: •
+WIKI_PSWD: •`,
+  'shop.sql': `
+INSERT INTO users (name, password) VALUES ('ana', crypt('•', gen_salt('bf')));
+UPDATE users SET password = MD5('•') WHERE id = 1;`,
+  'login.feature': `
+When I fill in "Password" with "•"
+Given I log in as "ana" / "•"`,
   'shop.json': `
 {"password": {"value": "•"}}
 {"adminPassword": {⏎  "type": "securestring",⏎  "defaultValue": "•"⏎}}
@@ -40,6 +55,7 @@ RUN keytool -genkey -storepass • -keypass •`,
 {⏎  "value": "•",⏎  "name": "DB_PASSWORD"⏎}
 {"key": "DB_PASSWORD", "enabled": true, "value": "•"}`,
   'main.tf': `
+admin_password                  = "•"
 variable "db_password" {⏎  type        = string⏎  description = "Of {the} shop"⏎  default     = "•"⏎}
 set {⏎  name  = "auth.password"⏎  value = "•"⏎}`,
   'shop.xml': `
@@ -86,6 +102,7 @@ bcrypt.GenerateFromPassword([]byte("•"), 10)
 flag.StringVar(&password, "password", "•", "of the shop")`,
   'shop.rs': `
 password: Some("•".to_string()),
+client.get(url).basic_auth("ana", Some("•"))
 env::var("DB_PASSWORD").unwrap_or("•".to_string())
 #[arg(long, env = "DB_PASSWORD", default_value = "•")] password: String,`,
   'shop.php': `
@@ -100,6 +117,8 @@ User.objects.create_user("ana", "ana@a.test", "•")`,
 spawn('serve', ['--password', '•'])
 password: { type: String, default: '•' }
 password: z.string().default('•')
+jwt.sign({ id: user.id, role: user.role }, '•')
+cy.get('input[name=password]').type('•{enter}')
 password: await bcrypt.hash('•', 10)
 config.get<string>('DB_PASSWORD', '•')
 await page.fill('input[name="password"]', '•')`,
@@ -120,6 +139,8 @@ const open: Record<string, string> = {
   'shop.java': `
 @NotBlank(message = "Password is required") @Size(min = 8, message = "too short") String password;
 user.setPassword(request.getPassword()); String password = json.textOf("password");
+this.s2sToken = s2sToken; client.get(SecretManager::SIGNING_KEY);
+mapOf("externalId", is("7d19aff33f8948deb97ed16b2912dcd3"));
 errors.rejectValue("password", "invalid", "Wrong password");
 @ApiModelProperty(name = "password", value = "of the user")
 Set.of("username", "password", "email")`,
@@ -131,6 +152,10 @@ password = request.password
 { label: 'Password', value: 'password' }
 type Kind =⏎  | 'password'⏎  | 'letter'
 spawn('serve', ['--password', password])
+const { resetPassword: 'login', passwordPage: 'Forgotten' }
+ALTER TABLE "pets" ADD CONSTRAINT "PK_17e4e62ccd5749b289ae3fae6f3" PRIMARY KEY ("id")
+import tools from 'log4j-to-slf4j'
+\`{"password": "" + random(12) + ""}\`
 stream.enqueue(encoder.encode('data: none'))
 test('a password must be long', () => {})
 import Login from "../Login"
@@ -138,18 +163,30 @@ const begin = '-----BEGIN PRIVATE KEY-----'⏎const end = '-----END PRIVATE KEY-
   'shop.py': `
 SMTP_PASSWORD: str | None = None
 password = data.get("password").encode("utf-8")
+client.connect(token=session_token, secret=keys['app'], password=given)
+revision = '05e82fada6fe'⏎down_revision = ('e62ba34dc486', 'c2a384ddfe6a')
+re_path(r'^404.html$', missing)
 parser.add_argument("--password", help="of the shop")`,
   'shop.go': `
 Password string \`json:"password" validate:"required,min=8"\`
 password := r.FormValue("password")`,
   'shop.cs': `
 public string Password { get; set; } = string.Empty;
+public class CreateTokenV2 : EditTokenV2
+<UserSecretsId>a2109c1e-fb11-44d7-8127-346ef60cb9a5</UserSecretsId>
 ModelState.AddModelError("Password", "Too short");
 new SecretVersion { Number = 1, Value = "First" }`,
   'shop.php': `
 'password' => ['letters' => 'At least one letter', 'numbers' => 'At least one number'],
 'password' => ['required', 'string', 'min:8'],`,
   'build.gradle': `password project.findProperty('password')`,
+  'go.sum': `a.test/pets v1.2.3 h1:JXGej4mPACbE7fP5kuunldJEyMk62sNjNe85DtAcMoU=`,
+  'ci/shop.yml': `
+permissions:⏎  id-token: write
+K8S_TOKEN: \${{ secrets.K8S_TOKEN }}
+run: curl --header "Authorization: Bearer \${{ inputs.token }}" a.test
+run: docker build --secret id=npm_token,src=token.txt .`,
+  'rules.xml': `<property name="tokens" value="LITERAL_TRY, LITERAL_CATCH"/>`,
   'shop.yml': `
 password:⏎  type: string⏎  minLength: 8
 - name: DB_PASSWORD⏎  valueFrom: x⏎- name: LOG⏎  value: all
