@@ -6,8 +6,11 @@ import { takenAway } from './proxies'
 
 const ofCaller =
   /\.(?:vue|svelte|html?|cshtml|razor|twig|kts?|dart|swift|rb|(?:ba)?sh|ps1|http|rest|hurl|bru|mdx?|rst|adoc|txt|ya?ml|json|toml|conf|env)(?:\.(?:example|sample|dist|template))?$|(?:^|\/)\.env[\w.]*$|(?:^|\/)(?:Dockerfile|Makefile)[\w.]*$/
+/** What a database is filled with: the addresses in it are those of any site. */
+const ofData = /(?:^|\/)fixtures\/.*\.(?:json|ya?ml)$/
 /** Whether a file may call the program, though it is no source code that we follow. */
-export const mayCall = (path: string): boolean => ofCaller.test(path) || languageOf(path) !== undefined
+export const mayCall = (path: string): boolean =>
+  (ofCaller.test(path) && !ofData.test(path)) || languageOf(path) !== undefined
 
 const ofSettings =
   /\.(?:ya?ml|toml|json|properties|ini|env)(?:\.(?:example|sample|dist|template))?$|(?:^|\/)\.env[\w.]*$/

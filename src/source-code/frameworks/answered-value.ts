@@ -1,4 +1,4 @@
-import { statusWith } from '../program/by-status'
+import { statusesWith } from '../program/by-status'
 import type { Contract } from '../program/contract'
 import { textOf, unknown, type Value } from '../program/values'
 
@@ -12,7 +12,7 @@ export function answerWith(contract: Contract, usual = '200'): (value: Value) =>
       (value.is === 'outside' && !value.data && value.path !== 'type')
     if (isNothing && (contract.replies.length > 0 || value.is !== 'outside' || !value.path.includes('()')))
       return
-    contract.reply({ status: statusWith(value) ?? contract.status ?? usual, value })
+    contract.reply({ status: statusesWith(value)[0] ?? contract.status ?? usual, value })
   }
 }
 

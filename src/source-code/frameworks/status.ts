@@ -75,7 +75,10 @@ export function statusOfError(error: Value): string | undefined {
         : undefined
       if (status) return status
     }
-    return one.type?.type.is === 'named' ? statusNamed(one.type.type.name) : undefined
+    // `class Expired(HTTPException)`, made with `super().__init__(status_code=401)`
+    const above = one.members.get('super')
+    const status = above && statusOfError(above)
+    return status ?? (one.type?.type.is === 'named' ? statusNamed(one.type.type.name) : undefined)
   }
   // In Python, that is said of what other classes have to do.
   if (one.is !== 'outside' || /^NotImplementedError(?:\(\))?$/.test(one.path)) return undefined

@@ -1,6 +1,7 @@
 import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
 import { type Call, type Knowledge, methodsOf, type Native, type Tracing } from '../program/natives'
 import { once } from '../program/once'
+import { Shape, shapeValue } from '../program/shape'
 import {
   isTrue,
   itemsOf,
@@ -184,6 +185,8 @@ export const pythonPydantic: Knowledge = {
       ...each('model_validate parse_obj model_construct', validated),
       ...each('model_validate_json parse_raw', validatedText),
       ...each('model_dump dict', dumped),
+      ...each('model_json_schema schema', (({ self = unknown, tracer }) =>
+        shapeValue('pydantic.schema', new Shape(schemasOf(tracer).ofValue(self)))) as Native),
     }),
     ...each('pydantic.conlist pydantic.conset', listOfSome),
     // `jsonable_encoder(order)` is what an answer has anyway.

@@ -336,19 +336,30 @@ export class Contract {
   /** One was set of which nothing is known. */
   isStatusOpen = false
 
-  /** What the status may be, too: `reply.status(result.status)`. */
-  #others: readonly string[] = []
+  /** What the status may be, too: `reply.status(result.status)`; `undefined` for the usual one. */
+  #others: readonly (string | undefined)[] = []
 
   /** Some way has set a status, and another one may have left it as it was. */
   doubtStatus(before: string | undefined): void {
-    this.#others = [...this.#others, before ?? '200']
+    if (this.status && this.status !== before) this.#others = [...this.#others, before]
+  }
+
+  /** All that were set for what is answered next. */
+  get statuses(): readonly (string | undefined)[] {
+    return [this.status, ...this.#others]
   }
 
   endStatus(): void {
-    if (this.status !== undefined)
-      this.replies.push(...[this.status, ...this.#others].map((status) => ({ status })))
+    if (this.status !== undefined) this.replies.push(...this.statuses.map((status = '200') => ({ status })))
     this.status = undefined
     this.#others = []
+  }
+
+  /** `if … { w.WriteHeader(401); return }`: the code below does not answer with that status. */
+  backToStatus(before: string | undefined): void {
+    if (this.status === before) return
+    this.endStatus()
+    this.status = before
   }
 
   /** The statuses of all replies from this one on. One that was set before is a reply as soon as there is another. */
@@ -369,7 +380,7 @@ export class Contract {
     this.#others = []
     const value = dataAnswered(reply.value)
     const hasBody = reply.mediaType ?? reply.value ?? reply.typed ?? reply.schema
-    for (const one of [status, ...others]) {
+    for (const one of [status, ...others.map((other) => other ?? '200')]) {
       // These never have a body, whatever a program writes.
       if (/^(?:204|304)$/.test(one)) {
         this.replies.push({ status: one, ...(isUsual && { isUsual }) })

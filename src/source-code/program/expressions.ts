@@ -493,8 +493,12 @@ export class Expressions {
         // Values without names go to the fields in their order.
         const at = name.is === 'constant' && typeof name.value === 'number' && fields.length > 0
         const called = at ? fields[Number(name.value)] : textOf(name)
-        if (called === undefined) made.open = true
-        else made.members.set(called, isStructIn(called) ? copyOf(found) : found)
+        if (called === undefined) {
+          made.open = true
+          // `{status.HTTP_404_NOT_FOUND: …}`, as routes say what they answer
+          const key = module.language === 'python' && !isOfAnswer ? keyOf(name) : undefined
+          if (key) made.members.set(key, found)
+        } else made.members.set(called, isStructIn(called) ? copyOf(found) : found)
         if (called !== undefined && isOfAnswer && this.#mayBeMissing(value, found, scope)) {
           made.optional ??= new Set()
           made.optional.add(called)

@@ -14,7 +14,7 @@ import { askedBeside } from './asked-beside'
 import { type Assignments, isOfAnswer } from './assignments'
 import { type Branches, OwnWay } from './branches'
 import { entriesOf } from './builtins'
-import { byStatus, noteStatus } from './by-status'
+import { byStatus, withStatus } from './by-status'
 import { isCaught } from './caught'
 import type { Contract } from './contract'
 import { fill, filledIf } from './filled'
@@ -285,20 +285,9 @@ export class Statements {
               else one.isTested = true
           if (isCertain) frame.isSplit ||= !isRefused
         }
-        // `if … { w.WriteHeader(401); return }`: the code below does not answer with that status.
-        if (ends && doubt > 0 && contract.status !== status) {
-          contract.endStatus()
-          contract.status = status
-        }
+        if (ends && doubt > 0) contract.backToStatus(status)
         // `if isDown { w.WriteHeader(503) }; write(w, state)` answers with either.
-        if (
-          !ends &&
-          doubt > 0 &&
-          /^(?:go|java)$/.test(language) &&
-          contract.status !== status &&
-          contract.status
-        )
-          contract.doubtStatus(status)
+        if (!ends && doubt > 0 && /^(?:go|java|python)$/.test(language)) contract.doubtStatus(status)
         if (!ends) taken.push(inner)
         isOver &&= ends
         if (when) filled.push(...filledIf(when, false))
@@ -377,8 +366,8 @@ export class Statements {
         return false
       case 'return': {
         const value = this.#returned(one.value, scope, frame)
-        if (scope.module.language === 'javascript') noteStatus(value, this.tracer.contract)
-        frame.returned.push(value)
+        const isSetBefore = /^(?:javascript|python)$/.test(scope.module.language)
+        frame.returned.push(isSetBefore ? withStatus(this.tracer, value) : value)
         return true
       }
       case 'give':
@@ -409,6 +398,8 @@ export class Statements {
         const isKept = one.catches !== undefined && scope.module.language === 'javascript'
         const forget = isKept && this.tracer.contract.isAnswering && notedSoFar(this.tracer.contract)
         const before = this.#caughtIn
+        const { contract } = this.tracer
+        const { status } = contract
         if (one.catches !== undefined)
           this.#caughtIn = { frame, name: one.catches, errors: this.#taken(one.errors ?? []) }
         const isOver = this.execute(one.body, inner, frame)
@@ -418,6 +409,8 @@ export class Statements {
         this.branches.catching -= doubt
         this.branches.ownDoubts -= doubt
         this.branches.way = around
+        if (isOver && doubt > 0) contract.backToStatus(status)
+        else if (doubt > 0 && scope.module.language === 'python') contract.doubtStatus(status)
         // A `catch` may follow here.
         this.tracer.contract.isThrown = false
         keepNames(this.tracer, scope, [inner])

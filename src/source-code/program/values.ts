@@ -513,6 +513,7 @@ export function keyOf(value: Value): string | undefined {
   const one = oneOf(value)
   if (one.is === 'type') return `${one.module.path} ${one.code.name}`
   if (one.is === 'constant') return String(one.value)
+  if (one.is === 'outside' && !one.path.includes('(')) return one.path
   if (one.is !== 'list' || one.open) return textOf(value)
   const parts = one.items.map(keyOf)
   return parts.includes(undefined) ? undefined : `(${parts.join()})`

@@ -1,14 +1,25 @@
 import { isRecord, type JsonObject, listOf, recordOf } from '../../../base/record'
 import type { Type } from '../../code'
+import { schemaIn } from '../../libraries/written-schemas'
 import type { Call } from '../../program/natives'
 import { partlyKnown } from '../../program/partly-known'
-import { allOf, oneOf, outside, plainTextOf, shaped, unknown, type Value } from '../../program/values'
+import {
+  allOf,
+  membersOf,
+  oneOf,
+  outside,
+  plainTextOf,
+  shaped,
+  unknown,
+  type Value,
+} from '../../program/values'
 import { isAnything, string } from '../../types/basics'
 import { holdsUnknown, isEmpty } from '../../types/left-open'
-import type { Schemas } from '../../types/schemas'
+import { type Schemas, schemasOf } from '../../types/schemas'
+import { fill } from '../documented-answers'
 import type { Reading } from '../routes'
-import { statusOf } from '../status'
-import { type MadeResponse, responseIn } from './responses'
+import { statusNamed, statusOf } from '../status'
+import { anyType, type MadeResponse, responseIn } from './responses'
 
 // What a handler gives back is put into a response of the class that its route names, or a router or application for all.
 
@@ -88,6 +99,35 @@ export function replyBeside({ contract }: Reading, value: Value, status: string)
     const response = responseIn(one)
     if (response?.status && response.status !== status) contract.reply(response)
     else if (isMixed && isOfText(response)) contract.reply({ ...response, status, value: shaped(string) })
+  }
+}
+
+/**
+ * `responses={404: {'model': Problem}, 200: {'content': {'image/*': {}}}}`: answers that may come, too, and what the code
+ * leaves open of others.
+ */
+export function noteDeclared({ contract, tracer }: Reading, declared: Value | undefined): void {
+  const schemas = schemasOf(tracer)
+  for (const [key, about] of membersOf(declared)) {
+    const code = statusNamed(key.slice(key.lastIndexOf('.') + 1))
+    if (!code) continue
+    const said = membersOf(about)
+    const model = said.get('model')
+    const [type, content] = [...membersOf(said.get('content'))][0] ?? []
+    const schema = model ? schemas.ofValue(model) : schemaIn(membersOf(content).get('schema'))
+    const mediaType = type ?? (schema && 'application/json')
+    const own = contract.replies.filter((one) => one.status === code)
+    for (const one of own) {
+      if (one.mediaType === anyType && type) one.mediaType = type
+      fill(one, schemas, schema)
+    }
+    if (own.length > 0) continue
+    const description = plainTextOf(said.get('description'))
+    contract.replies.push({
+      status: code,
+      ...(description && { description }),
+      ...(mediaType && { mediaType, schema: schema ?? {} }),
+    })
   }
 }
 

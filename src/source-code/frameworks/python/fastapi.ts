@@ -1,6 +1,7 @@
 import { type JsonObject, listOf, recordOf } from '../../../base/record'
 import type { FunctionCode, Parameter } from '../../code'
 import { isFirstVersion, leftOf } from '../../libraries/python-pydantic'
+import { statusesWith } from '../../program/by-status'
 import type { Contract } from '../../program/contract'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { partlyKnown } from '../../program/partly-known'
@@ -34,7 +35,6 @@ import { hasDefault, pythonLimits } from '../../types/python'
 import type { Schemas } from '../../types/schemas'
 import { schemasOf } from '../../types/schemas'
 import { showAddress } from '../addresses-seen'
-import { fill } from '../documented-answers'
 import type { Framework } from '../framework'
 import { braces } from '../path-styles'
 import { replyToErrors } from '../replies'
@@ -45,6 +45,7 @@ import { aliasOf, isNoneAtFirst, noteGuards } from './fastapi-guards'
 import { askForPage, pageIn, paginationCalls } from './fastapi-pagination'
 import {
   isContradicted,
+  noteDeclared,
   ownMediaType,
   replyBeside,
   replyWith,
@@ -71,7 +72,8 @@ const make =
     const { tracer, named } = call
     schemasOf(tracer).habits.lacksNulls = isFirstVersion(tracer)
     const router = Routers.of(tracer).make(style, isApp)
-    router.prefix = pathIn(named.get('prefix'))
+    // An application takes `prefix=` as one more of its own extras, and answers without it.
+    if (!isApp) router.prefix = pathIn(named.get('prefix'))
     router.root = rootIn(named)
     router.tags = tagsIn(named)
     router.add({
@@ -195,8 +197,15 @@ export function read(reading: Reading, named: Named): void {
   const value = answerOf(reading, handler, bodies)
   contract.seen = undefined
   if (bodies.length > 0) noteBody(contract, bodies)
-  const status = contract.status ?? usual
+  const left = contract.status
   contract.status = undefined
+  /** `response.status_code = 404` may stand before what is given back. */
+  const statusesFor = (one: Value): string[] => {
+    const said = statusesWith(one)
+    return (said.length > 0 ? said : [left]).map((status = usual) => status)
+  }
+  const all = [...new Set(allOf(value).flatMap(statusesFor))]
+  const status = all.includes(usual) ? usual : all[0]!
   const { code, scope } = shownBy(handler)
   const { returns } = code
   const isSaid =
@@ -211,6 +220,7 @@ export function read(reading: Reading, named: Named): void {
   const model = isAny || (given && saysSomeObject(schemasOf(tracer).ofValue(given))) ? undefined : given
   const isNone = model?.is === 'constant'
   const responses = responseClass(guards, named)
+  const before = contract.replies.length
   if (status === '204') contract.reply({ status })
   else if (responses) replyWith(reading, responses, value, named, returns)
   else if (((model && !isNone) || isSaid) && !isMadeItself(schemasOf(tracer), value, model)) {
@@ -236,26 +246,19 @@ export function read(reading: Reading, named: Named): void {
     for (const one of allOf(value)) {
       const response = responseIn(one)
       if (response) contract.reply({ ...response, status: response.status ?? status })
-      else contract.reply({ status, value: one, mediaType: 'application/json' })
+      else
+        for (const own of statusesFor(one))
+          contract.reply({ status: own, value: one, mediaType: 'application/json' })
     }
     if (returns?.is === 'nullable') contract.reply({ status, schema: { type: 'null' } })
   }
-  const same = contract.replies.filter((one) => one.status === status)
-  for (const other of perhaps.get(contract) ?? [])
-    contract.replies.push(...same.map((one) => ({ ...one, status: other })))
-  for (const [code, about] of membersOf(named.get('responses'))) {
-    const of = membersOf(about).get('model')
-    const schema = of && schemasOf(reading.tracer).ofValue(of)
-    const own = contract.replies.filter((one) => one.status === code)
-    for (const one of own) fill(one, schemasOf(reading.tracer), schema)
-    if (own.length > 0) continue
-    const description = plainTextOf(membersOf(about).get('description'))
-    contract.replies.push({
-      status: code,
-      ...(description && { description }),
-      ...(schema && { mediaType: 'application/json', schema }),
-    })
-  }
+  // A model describes what is given back, whatever the status.
+  const added = contract.replies.slice(before)
+  for (const other of all.filter((one) => !added.some((reply) => reply.status === one)))
+    contract.replies.push(
+      ...added.filter((one) => one.status === status).map((one) => ({ ...one, status: other })),
+    )
+  noteDeclared(reading, named.get('responses'))
   replyToErrors(reading)
 }
 
@@ -513,14 +516,9 @@ function follow(reading: Reading, on: Located<'function'>, bodies: Body[]): Valu
 
 const accounts = accountKnowledge(style)
 
-/** Statuses that a response gets on some ways alone. */
-const perhaps = new WeakMap<Contract, string[]>()
-
-const setStatus: Native = ({ args, data, tracer: { contract } }) => {
-  const status = statusOf(args[0])
-  if (!status) contract.gaps.add('response-schema-unknown')
-  else if (recordOf(data).isSure) contract.status = status
-  else perhaps.set(contract, [...(perhaps.get(contract) ?? []), status])
+const setStatus: Native = ({ args, tracer: { contract } }) => {
+  contract.status = statusOf(args[0])
+  if (!contract.status) contract.gaps.add('response-schema-unknown')
   return unknown
 }
 

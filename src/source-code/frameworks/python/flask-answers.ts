@@ -71,7 +71,7 @@ export function answer(
     ...(said && { status: said }),
     ...(made
       ? { ...made, status: said ?? '200' }
-      : !isNothing && { value, mediaType: isText ? 'text/html' : 'application/json' }),
+      : !isNothing && { value, mediaType: isText && !written?.isJson ? 'text/html' : 'application/json' }),
   })
 }
 

@@ -35,8 +35,10 @@ interface Declared {
   documents?: DocumentedAnswer
 }
 
-/** Whatever the handler returns is written by this schema. */
+/** How whatever the handler returns is written. */
 export interface Written {
+  /** Texts are, too, as JSON. */
+  isJson?: boolean
   status?: string | undefined
   schema?: JsonObject
   /** Each item of a list is written by it. */

@@ -36,6 +36,7 @@ import { type Reading, type Router, Routers, routerIn, routerValue } from '../ro
 import { statusOf } from '../status'
 import { answererOf, guardOf, noteAround } from './anonymous'
 import { failsAt } from './arguments'
+import { foreignBases } from './django-classes'
 import { answer, nameUsual } from './flask-answers'
 import { builderCalls } from './flask-appbuilder'
 import { classfulCalls } from './flask-classful'
@@ -69,6 +70,8 @@ const apps = [
   'connexion.FlaskApp',
 ]
 const routers = [...apps, ...blueprints, ...apis, ...namespaces, 'flask.current_app']
+/** What these give back is written as JSON, a text as well. */
+const resources = /^flask_rest(?:ful|x|plus)\b.*\.Resource$/
 const verbs = ['get', 'post', 'put', 'patch', 'delete', 'head', 'options']
 /** The application that is being put together, by a name that all files know. */
 const current = 'flask.current_app'
@@ -109,7 +112,9 @@ const read = (reading: Reading, owner?: Value, inputOf?: (name: string) => Value
     handler.is === 'function' ? shownBy(handler).code.parameters.map(({ name }) => name) : variables
   // Without a converter, it is a text, also in the prefix of a blueprint.
   for (const name of templateNames(reading.path)) contract.path.get(name)
-  const { given, written, documented } = readDeclared(reading, handler)
+  const { given, written: declared, documented } = readDeclared(reading, handler)
+  const isJson = owner?.is === 'type' && foreignBases(tracer, owner).some((name) => resources.test(name))
+  const written = isJson ? { ...declared, isJson } : declared
   // What else it takes, a decorator puts there.
   const inPath = (name: string): Value =>
     contract.path.members.has(name) ? { is: 'input', input: contract.path.get(name) } : unknown

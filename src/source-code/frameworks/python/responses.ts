@@ -11,6 +11,9 @@ export interface MadeResponse {
   mediaType?: string
 }
 
+/** Of an answer whose type only the running program knows. */
+export const anyType = '*/*'
+
 const made =
   (mediaType: string | undefined, usual?: string): Native =>
   ({ args, named }) => {
@@ -56,8 +59,8 @@ export const starletteResponses: Knowledge = {
       ...each('FileResponse StreamingResponse', (({ named }: Call) => {
         const headers = [...membersOf(named.get('headers'))]
         const [, said] = headers.find(([name]) => /^content-type$/i.test(name)) ?? []
-        const mediaType =
-          plainTextOf(named.get('media_type') ?? said)?.split(';')[0] ?? 'application/octet-stream'
+        const type = named.get('media_type') ?? said
+        const mediaType = type ? (plainTextOf(type)?.split(';')[0] ?? anyType) : 'application/octet-stream'
         const value: Value = mediaType === 'text/event-stream' ? unknown : { is: 'shaped', schema: binary }
         return outside('response', { data: { value, mediaType } satisfies MadeResponse })
       }) as Native),
