@@ -98,7 +98,7 @@ function markOf(node: Syntax): Mark[] {
   const path = inner?.children.find((one) => one.field === null)
   const name = path?.text ?? ''
   const value = inner?.get('value')
-  const args = value ? [{ value: expression(value) }] : argumentsIn(inner?.get('arguments'))
+  const args = value ? [{ value: expression(value) }] : argumentsIn(withTypes(inner?.get('arguments')))
   // `#[cfg_attr(feature = "serde", serde(rename = "_id"))]`
   if (name === 'cfg_attr' && args[0]?.name === 'feature')
     return args
@@ -110,6 +110,12 @@ function markOf(node: Syntax): Mark[] {
       )
   return [{ name: name.split('::').at(-1)!, args: args.map(codeInText), line: node.line }]
 }
+
+/** `responses((status = 200, body = Vec<Car>))`: what stands there is a type. */
+const withTypes = (node: Syntax | undefined): Pick<Syntax, 'text'> | undefined =>
+  node && {
+    text: node.text.replace(/(\bbody\s*=\s*)(\[?[\w:]+(?:<[^()="]*>)?\]?)(?=\s*[,)])/g, '$1() as $2'),
+  }
 
 /** `#[get(path = "crate::ROUTES.users", wrap = "signed_in()")]`: a macro reads these texts as code. */
 function codeInText(one: Argument): Argument {
@@ -259,9 +265,10 @@ function statement(node: Syntax, marks: Mark[] = [], doc?: string): Statement[] 
           is: 'ways',
           ways: (node.get('body')?.children ?? []).map((arm) => {
             const value = arm.get('value')
+            const body = value?.type === 'block' ? block(value) : value ? statement(value) : []
             return {
               when: testOf(node.get('value'), arm.get('pattern')),
-              body: value?.type === 'block' ? block(value) : value ? statement(value) : [],
+              body: [...namesIn(expression(node.get('value')), arm), ...body],
             }
           }),
         },
@@ -517,6 +524,13 @@ function expression(node: Syntax | undefined): Expression {
       return { is: 'object', entries, type: type(node.get('name')) }
     }
     case 'tuple_expression':
+    case 'parenthesized_expression':
+      return (
+        pairsIn(node) ??
+        (node.type === 'tuple_expression'
+          ? { is: 'list', items: argumentsOf(node).map(({ value }) => value) }
+          : expression(node.children[0]))
+      )
     case 'array_expression':
       return { is: 'list', items: argumentsOf(node).map(({ value }) => value) }
     case 'closure_expression': {
@@ -542,27 +556,13 @@ function expression(node: Syntax | undefined): Expression {
       const matched = expression(node.get('value'))
       return (node.get('body')?.children ?? []).reduceRight<Expression>((others, arm) => {
         const value = arm.get('value')
-        const named = arm.get('pattern')?.children[0]
         const inner: Statement[] =
           value?.type === 'block'
             ? body(value, 'give')
             : value?.type === 'return_expression'
               ? statement(value)
               : [{ is: 'give', value: expression(value) }]
-        // `Ok(user) => …`: what was matched goes on under that name.
-        const isNamed = named?.type === 'tuple_struct_pattern'
-        // `Err(response) => …` is another thing than what the same call gives when all goes well.
-        const isError = isNamed && /^Err\b/.test(named.text)
-        const start: Statement[] = isNamed
-          ? [
-              {
-                is: 'let',
-                to: pattern(named),
-                value: isError ? nothing : takenOut(heldIn(matched, named.get('type')?.text), named),
-              },
-            ]
-          : []
-        const own = part([...start, ...inner])
+        const own = part([...namesIn(matched, arm), ...inner])
         const when = testOf(node.get('value'), arm.get('pattern'))
         if (others === nothing) return own
         return when && when !== nothing
@@ -594,19 +594,45 @@ function expression(node: Syntax | undefined): Expression {
       return expression(node.get('value'))
     case 'try_expression':
     case 'await_expression':
-    case 'parenthesized_expression':
       return expression(node.children[0])
     default:
       return { is: 'other', parts: node.children.map(expression) }
   }
 }
 
-/** `Answer::Page(page) => …`: what that choice of a type holds. */
-function heldIn(matched: Expression, choice = ''): Expression {
-  const [, name] = /::([A-Z]\w*)$/.exec(choice) ?? []
-  const isAround = !name || /^(?:Ok|Err|Some|Ready|Success|Left|Right|Borrowed|Owned)$/.test(name)
-  return isAround ? matched : { is: 'member', of: matched, name }
+/** `(status = 404, body = Problem)`, `("token" = [])`: attributes say so many things by names. */
+function pairsIn({ children }: Syntax): Expression | undefined {
+  if (children[0]?.type !== 'assignment_expression') return undefined
+  const entries = children.map((one) => {
+    const [left, value] = [one.get('left'), one.get('right')]
+    if (!left) return { value: expression(one) }
+    const key = left.type === 'identifier' ? ({ is: 'text', value: left.text } as const) : expression(left)
+    return { key, value: expression(value) }
+  })
+  return { is: 'object', entries }
 }
+
+/** `Ok(user) => …`: what was matched goes on under that name. */
+function namesIn(matched: Expression, arm: Syntax): Statement[] {
+  const named = arm.get('pattern')?.children[0]
+  if (named?.type !== 'tuple_struct_pattern') return []
+  // `Err(response) => …` is another thing than what the same call gives when all goes well.
+  const isError = /^Err\b/.test(named.text)
+  const value = isError ? nothing : takenOut(heldIn(matched, named.get('type')), named)
+  return [{ is: 'let', to: pattern(named), value }]
+}
+
+/** `Answer::Page(page) => …`: what that choice of a type holds. */
+const heldIn = (matched: Expression, choice: Syntax | undefined): Expression =>
+  choice && isOwnChoice(choice)
+    ? { is: 'member', of: matched, name: choice.get('name')?.text ?? '' }
+    : matched
+
+/** `Answer::Page`, `Self::Ok`, and not `Poll::Ready` */
+const isOwnChoice = ({ type, text }: Syntax): boolean =>
+  /^scoped_(?:type_)?identifier$/.test(type) &&
+  (text.startsWith('Self::') ||
+    !/::(?:[a-z]\w*|Ok|Err|Some|Ready|Success|Left|Right|Borrowed|Owned)$/.test(text))
 
 /** `if let Some(user) = found`, `Ok(Some(user)) => …`: what that names is there. */
 const takenOut = (value: Expression, named: Syntax | undefined): Expression =>
@@ -632,9 +658,15 @@ function isOfPattern(matched: Syntax, pattern: Syntax): Expression {
     return of.length === matched.children.length ? { is: 'choice', holds: 'all', of } : nothing
   }
   const choices = pattern.type === 'or_pattern' ? pattern.children : [pattern]
-  return choices.every(({ type }) => /^scoped_identifier$|literal$/.test(type))
-    ? isOneOf(expression(matched), choices.map(expression))
-    : nothing
+  const tests = choices.map((one) => (/_pattern$/.test(one.type) ? one.get('type') : one))
+  const isTold = tests.every((one) => one && (/literal$/.test(one.type) || isOwnChoice(one)))
+  if (!isTold) return nothing
+  const test = isOneOf(expression(matched), tests.map(expression))
+  // `Error::Store(StoreError::Missing) => …` is meant for some of these only.
+  const isWhole = choices.every(({ children }) =>
+    children.every((one) => !/::|"|\d/.test(one.text) || one.field),
+  )
+  return isWhole ? test : { is: 'choice', holds: 'all', of: [test, nothing] }
 }
 
 /** `name[1..]`, `name[1..name.len() - 1]` */

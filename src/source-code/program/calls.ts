@@ -33,6 +33,7 @@ import {
   eitherOf,
   isKnown,
   type Located,
+  list,
   type Module,
   membersOf,
   type Outside,
@@ -145,8 +146,7 @@ export class Calls {
         return this.#construct(to, call)
       case 'instance':
       case 'object': {
-        // `AppError::Internal(text)` is that choice with something in it.
-        if (to.is === 'instance' && to.variant) return to
+        if (to.is === 'instance' && to.variant) return this.#holding(to, call)
         const own = callable[call.module.language]
         const method = own ? this.members.own(to, own, call.module) : undefined
         return method?.is === 'function' ? this.follow(method, call) : this.#unknown.call(undefined, call)
@@ -186,6 +186,16 @@ export class Calls {
       default:
         return this.#unknown.call(undefined, call)
     }
+  }
+
+  /** `AppError::Internal(text)` is that choice with something in it. */
+  #holding(choice: Located<'instance'>, { args }: Call): Value {
+    const meaning = this.tracer.meanings.of(choice.typed)
+    const fields = meaning.is === 'defined' ? meaning.code.fields : []
+    const type = fields.find(({ name }) => name === choice.variant)?.type
+    const [first, another] = args
+    if (meaning.is !== 'defined' || !type || !first) return choice
+    return { ...choice, held: this.tracer.typed(another ? list(args) : first, { ...meaning, type }) }
   }
 
   #isOfAnswer({ module, args }: Call): boolean {

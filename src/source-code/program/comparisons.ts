@@ -37,6 +37,8 @@ export class Comparisons {
     // `func reply(c *gin.Context, data ...any) { if data != nil { … } }`, called without any
     const isNone = sides.some((part) => part.is === 'list' && part.isNone) && sides.some(isNothing)
     if (isNone) return decided(!one.not)
+    const isChoice = isSameChoice(sides)
+    if (isChoice !== undefined) return decided(isChoice !== Boolean(one.not))
     if (this.#isSomething(parts, sides, scope)) return decided(Boolean(one.not))
     const isSent = scope.module.language === 'go' ? this.#isVariable(sides) : undefined
     if (isSent !== undefined) return decided(isSent === Boolean(one.not))
@@ -156,6 +158,19 @@ export class Comparisons {
     const first = oneOf(value)
     return first.is === 'text' && first.isSure ? first : value
   }
+}
+
+/** `match error { Error::Missing(name) => … }` in Rust, where it is known which choice of its type that is */
+function isSameChoice(sides: readonly Value[]): boolean | undefined {
+  const [one, other] = sides.map(choiceOf)
+  return one && other ? one === other : undefined
+}
+
+function choiceOf(value: Value): string | undefined {
+  if (value.is === 'instance') return value.typed.module.language === 'rust' ? value.variant : undefined
+  // `Error::Missing { name }`
+  const type = value.is === 'object' ? value.type?.type : undefined
+  return type?.is === 'named' ? /::(\w+)$/.exec(type.name)?.[1] : undefined
 }
 
 const isMade = (value: Value | undefined) => /^(?:object|list|function|text|type)$/.test(value?.is ?? '')

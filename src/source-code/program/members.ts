@@ -89,13 +89,14 @@ export class Members {
     return isOwn ? { ...found, self: value } : found
   }
 
-  /** In PHP, `$album->artist` is something else than `$album->artist()`. */
+  /** In PHP and Rust, `album.artist` is something else than `album.artist()`. */
   #heldBeside(value: Value, name: string, { language }: Module): Value | undefined {
     const typed = value.is === 'instance' ? value.typed : value.is === 'object' ? value.type : undefined
-    const meaning = language === 'php' && typed ? this.tracer.meanings.of(typed) : undefined
+    const isApart = language === 'php' || language === 'rust'
+    const meaning = isApart && typed ? this.tracer.meanings.of(typed) : undefined
     if (meaning?.is !== 'defined') return undefined
     const type = meaning.code.fields.find((one) => one.name === name)?.type
-    if (type) return this.tracer.instance({ type, module: meaning.module })
+    if (type) return this.tracer.instance({ ...meaning, type })
     return this.#knownAbove(meaning, (path) => this.properties.get(`${path}.*`)?.(value, this.tracer, name))
   }
 
@@ -367,6 +368,7 @@ export class Members {
         )
       case 'instance':
         return (
+          (name === value.variant ? value.held : undefined) ??
           this.#ofChoice(value, name, module) ??
           (isCalled ? this.#methodBeside(value, name, module) : undefined) ??
           this.own(value, name, module) ??

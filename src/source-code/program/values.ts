@@ -287,8 +287,19 @@ export type Value =
     }
   /** A type that is defined in a function has the scope of that function. */
   | { is: 'type'; code: TypeCode; module: Module; statics: Map<string, Value>; scope?: Scope }
-  /** `variant` is the choice of an enumeration, if known; `field` the field that a text was read from. `row`: what a query asked for of it. */
-  | { is: 'instance'; typed: Typed; variant?: string; field?: string; row?: Row; mayBeNone?: boolean }
+  /**
+   * `variant` is the choice of an enumeration, if known, and `held` what that holds; `field` the field that a text was read
+   * from. `row`: what a query asked for of it.
+   */
+  | {
+      is: 'instance'
+      typed: Typed
+      variant?: string
+      held?: Value
+      field?: string
+      row?: Row
+      mayBeNone?: boolean
+    }
   /** Only its schema is known. If that comes from a type, the value may have more members. */
   | { is: 'shaped'; schema: JsonObject; isTyped?: true }
   /** It came with a request. */

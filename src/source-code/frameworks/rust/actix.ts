@@ -22,7 +22,8 @@ import { braces } from '../path-styles'
 import { type Reading, Router, Routers, routerValue, routerWith } from '../routes'
 import { statusOf } from '../status'
 import { signIn } from '../ways-to-sign-in'
-import { begun, methodIn, type Reply, readHandler, replyOf, rustReplies, writtenBefore } from './handlers'
+import { begun, type Reply, replyOf, writtenBefore } from './answers'
+import { methodIn, readHandler, rustHandlers } from './handlers'
 import { noteLayers, routeGuard } from './sign-in'
 
 const style = braces()
@@ -250,7 +251,7 @@ export const actix: Framework = {
   style,
   uses: /\b(?:(?:utoipa_)?actix_web|paperclip::actix|apistos)\b/,
   calls: {
-    ...rustReplies.calls,
+    ...rustHandlers.calls,
     'actix_web_httpauth.middleware.HttpAuthentication.bearer': () => signIn('bearerAuth'),
     'actix_web_httpauth.middleware.HttpAuthentication.basic': () => signIn('basicAuth'),
     'actix_web.middleware.from_fn': ({ args }) => args[0],

@@ -17,7 +17,7 @@ import type { Framework } from '../framework'
 import { braces, colons, type PathStyle } from '../path-styles'
 import { joinPaths, type Reading, Router, Routers, routerValue, routerWith } from '../routes'
 import { addScheme } from './documented'
-import { type Extract, extractors, methodIn, readHandler, rustReplies } from './handlers'
+import { type Extract, extractors, methodIn, readHandler, rustHandlers } from './handlers'
 import { extractorLayer, noteLayers } from './sign-in'
 
 /** `/users/{id}`; before version 0.8 `/users/:id`. */
@@ -27,12 +27,15 @@ const style: PathStyle = {
 }
 const router = 'axum.Router'
 const routerOf = routerWith(style)
+const routers = [router, 'axum.routing.Router', 'utoipa_axum.router.OpenApiRouter', 'aide.axum.ApiRouter']
 const verbs = ['get', 'post', 'put', 'patch', 'delete', 'head', 'options']
 
 /** `get(show).post(create)`: what each method of one path is answered by. */
 interface Answers {
   method: string
   handler: Value
+  /** Where it stands, if its handler says that itself. */
+  path?: string
   guards?: readonly Value[]
   line: number
   module: Module
@@ -80,15 +83,28 @@ function documentedAs({ code }: Located<'function'>): { methods: string[]; path:
   }
 }
 
-function addDocumented(to: Router, handler: Located<'function'>): void {
-  const { code, scope } = handler
-  const { methods, path } = documentedAs(handler)
-  for (const method of methods) {
-    to.add({
-      is: 'route',
-      route: { method, path, module: scope.module, line: code.line, handlers: [handler], read },
-    })
-  }
+const documentedRoutes = 'utoipa_axum.router.UtoipaMethodRouter'
+/** `routes!(list, plant)`: what documents these handlers says where they stand. It comes with two parts for a document. */
+const documented: Native = ({ args }) => {
+  const data = args.map(oneOf).flatMap((handler): Answers[] => {
+    if (handler.is !== 'function') return []
+    const { code, scope } = handler
+    const { methods, path } = documentedAs(handler)
+    return methods.map((method) => ({ method, path, handler, line: code.line, module: scope.module }))
+  })
+  const routes = outside('axum.MethodRouter', { data })
+  return outside(documentedRoutes, { each: list([unknown, unknown, routes]) })
+}
+
+const addDocumented: Native = (call) => {
+  for (const one of call.tracer.itemsOf(call.args[0] ?? unknown))
+    if (one.is === 'outside' && one.path === 'axum.MethodRouter')
+      for (const { path = '', ...answer } of one.data as Answers[]) addRoute(routerOf(call), path, answer)
+  return call.self
+}
+
+function addRoute(to: Router, path: string, { method, handler, guards = [], line, module }: Answers): void {
+  to.add({ is: 'route', route: { method, path, module, line, handlers: [...guards, handler], read } })
 }
 
 /** `ServiceBuilder::new().layer(trace).layer(signedIn)` */
@@ -109,13 +125,7 @@ function answersIn(value: Value | undefined): Answers[] {
 }
 
 const add: Native = (call) => {
-  const all = answersIn(call.args[1])
-  for (const { method, handler, guards = [], line, module } of all) {
-    routerOf(call).add({
-      is: 'route',
-      route: { method, path: pathIn(call.args[0]), module, line, handlers: [...guards, handler], read },
-    })
-  }
+  for (const one of answersIn(call.args[1])) addRoute(routerOf(call), pathIn(call.args[0]), one)
   return call.self
 }
 
@@ -130,11 +140,7 @@ const addTyped =
       meaning?.is === 'defined' ? meaning.code.marks.find(({ name }) => name === 'typed_path') : undefined
     const path = mark?.args[0]?.value
     if (path?.is !== 'text') return call.self
-    const { module, line } = call
-    routerOf(call).add({
-      is: 'route',
-      route: { method, path: path.value, module, line, handlers: [handler], read },
-    })
+    addRoute(routerOf(call), path.value, { method, handler, line: call.line, module: call.module })
     return call.self
   }
 
@@ -144,11 +150,7 @@ const addAnswer =
   (method: string): Native =>
   (call) => {
     const { args, module, line } = call
-    const handlers = [args[1] ?? unknown]
-    routerOf(call).add({
-      is: 'route',
-      route: { method, path: pathIn(args[0]), module, line, handlers, read },
-    })
+    addRoute(routerOf(call), pathIn(args[0]), { method, handler: args[1] ?? unknown, line, module })
     return call.self
   }
 
@@ -159,11 +161,7 @@ const addResource =
   (call) => {
     const { self, args, module, line } = call
     const { name, router } = (self as Outside).data as { name: string; router: Router }
-    const handlers = [args[0] ?? unknown]
-    router.add({
-      is: 'route',
-      route: { method, path: `/${name}${path(name)}`, module, line, handlers, read },
-    })
+    addRoute(router, `/${name}${path(name)}`, { method, handler: args[0] ?? unknown, line, module })
     return self
   }
 
@@ -200,9 +198,9 @@ export const axum: Framework = {
   style,
   uses: /\baxum(?:::|\b)/,
   calls: {
-    ...rustReplies.calls,
+    ...rustHandlers.calls,
     ...each(
-      `${router}.new axum.routing.Router.new utoipa_axum.router.OpenApiRouter.new utoipa_axum.router.OpenApiRouter.with_openapi aide.axum.ApiRouter.new`,
+      routers.flatMap((name) => [`${name}.new`, `${name}.default`, `${name}.with_openapi`]).join(' '),
       (({ tracer }) => {
         const made = Routers.of(tracer).make(style, true)
         begunIn.set(made, tracer.branches)
@@ -210,16 +208,11 @@ export const axum: Framework = {
       }) as Native,
     ),
     'any.add_security_scheme': addScheme,
-    ...each('routes! utoipa_axum.routes!', (({ args }) => list(args)) as Native),
+    ...each('routes! utoipa_axum.routes!', documented),
+    'axum.Router.from': ({ args }) => args[0],
     ...methodsOf([router], {
       ...each('route route_with_tsr api_route api_route_with', add),
-      // What documents a handler says where it stands.
-      routes: (call) => {
-        for (const one of call.tracer.itemsOf(call.args[0] ?? unknown)) {
-          if (one.is === 'function') addDocumented(routerOf(call), one)
-        }
-        return call.self
-      },
+      routes: addDocumented,
       ...each('split_for_parts', ({ self }: Call) => list([self ?? unknown, unknown])),
       ...each('nest nest_service nest_api_service', nest),
       merge: (call) => {
@@ -280,9 +273,19 @@ export const axum: Framework = {
         data: all.map((one) => ({ ...one, guards: [...layers, ...(one.guards ?? [])] })),
       })
     }) as Native),
-    ...each('axum.middleware.from_fn', (({ args }) => args[0] ?? unknown) as Native),
+    ...each(
+      'axum.middleware.from_fn axum.middleware.map_request',
+      (({ args }) => args[0] ?? unknown) as Native,
+    ),
+    ...each(
+      'axum.middleware.from_fn_with_state axum.middleware.map_request_with_state',
+      (({ args }) => args[1] ?? unknown) as Native,
+    ),
+    // It stands behind the handlers, and keeps nobody out.
+    ...each('axum.middleware.map_response axum.middleware.map_response_with_state', () =>
+      outside('axum.middleware.map_response'),
+    ),
     ...each('axum.middleware.from_extractor axum.middleware.from_extractor_with_state', (({ types }) =>
       outside(extractorLayer, { types })) as Native),
-    'axum.middleware.from_fn_with_state': ({ args }) => args[1] ?? unknown,
   },
 }

@@ -1,9 +1,23 @@
-import { type FunctionCode, named, type Type } from '../../code'
+import type { JsonObject } from '../../../base/record'
+import { type Expression, type FunctionCode, named, type Type } from '../../code'
 import { Contract, type SignIn } from '../../program/contract'
 import type { Native, Tracing } from '../../program/natives'
 import { Noted, once } from '../../program/once'
-import { allOf, plainTextOf, textOf, unknown, type Value } from '../../program/values'
+import {
+  allOf,
+  type Located,
+  plainTextOf,
+  type Typed,
+  textOf,
+  unknown,
+  type Value,
+} from '../../program/values'
 import { signInBy, signInWithCookie, signInWithHeader, signInWithQuery } from '../../sign-in/sign-ins'
+import { markOf } from '../../types/basics'
+import { schemasOf } from '../../types/schemas'
+import type { DocumentedAnswer } from '../documented-answers'
+import { statusNamed } from '../status'
+import { shortName } from './words'
 
 // What programs document with utoipa: `#[utoipa::path(get, security(("token" = [])))]`.
 
@@ -67,11 +81,58 @@ export const documentedParameters = (code: FunctionCode): Type[] =>
     value.is === 'name' ? named(value.name) : value.is === 'type' ? value.type : [],
   )
 
+/** What it says of the answers: `responses((status = 404, body = Problem), Forbidden)` */
+export function documentedAnswers(tracer: Tracing, { code, scope }: Located<'function'>): DocumentedAnswer[] {
+  const schemaOf = (typed: Typed) => schemasOf(tracer).ofType(typed)
+  return saidIn(code, 'responses').flatMap(({ value }) => {
+    if (value.is === 'object') {
+      const said = new Map(
+        value.entries.flatMap((one) => (one.key?.is === 'text' ? [[one.key.value, one.value] as const] : [])),
+      )
+      const body = said.get('body')
+      const type = body?.is === 'typed' ? body.type : undefined
+      return answerIn(said, type && schemaOf({ type, module: scope.module }), shortName(type)) ?? []
+    }
+    // `#[derive(IntoResponses)] enum Forbidden { #[response(status = 403)] Forbidden(Problem) }`
+    const type = value.is === 'name' ? named(value.name) : value.is === 'typed' ? value.type : undefined
+    const meaning = type && tracer.meanings.of({ type, module: scope.module })
+    if (meaning?.is !== 'defined') return []
+    const { code: own, module } = meaning
+    return (own.sort === 'enum' ? own.fields : [own]).flatMap((one) => {
+      const args = markOf(one, 'response')?.args ?? []
+      const said = new Map(args.flatMap(({ name, value: each }) => (name ? [[name, each] as const] : [])))
+      const held = 'methods' in one ? named(own.name) : one.type
+      return answerIn(said, held && schemaOf({ type: held, module }), shortName(held)) ?? []
+    })
+  })
+}
+
+function answerIn(
+  said: ReadonlyMap<string, Expression>,
+  schema: JsonObject | undefined,
+  type: string,
+): DocumentedAnswer | undefined {
+  const textOf = (name: string) => {
+    const one = said.get(name)
+    return one?.is === 'text' ? one.value : undefined
+  }
+  const status = said.get('status')
+  const code =
+    status?.is === 'constant'
+      ? String(status.value)
+      : status?.is === 'name' || status?.is === 'member'
+        ? statusNamed(status.name)
+        : undefined
+  if (!code) return undefined
+  const mediaType = textOf('content_type') ?? (/^(?:String|str)$/.test(type) ? 'text/plain' : undefined)
+  return { status: code, description: textOf('description'), schema, mediaType }
+}
+
 /** How people sign in, as the documentation of a handler says. */
 export function documentedSignIns(tracer: Tracing, code: FunctionCode): SignIn[] {
   const names = saidIn(code, 'security').map(({ value }) => {
-    const name = value.is === 'other' ? value.parts[0] : undefined
-    return name?.is === 'text' ? name.value : undefined
+    const [only, another] = value.is === 'object' ? value.entries : []
+    return only?.key?.is === 'text' && !another ? only.key.value : undefined
   })
   const ways = names.map((name) => (name ? schemesOf(tracer)?.get(name) : undefined))
   // `security((), ("token" = []))` lets others in, too.

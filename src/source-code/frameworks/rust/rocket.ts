@@ -18,7 +18,9 @@ import type { Framework } from '../framework'
 import { angles, type PathStyle } from '../path-styles'
 import { joinPaths, type Reading, Routers, routerValue } from '../routes'
 import { statusOf } from '../status'
-import { type Extract, heldIn, readHandler, replyOf, rustReplies, shortName } from './handlers'
+import { replyOf } from './answers'
+import { type Extract, readHandler, rustHandlers } from './handlers'
+import { heldIn, shortName } from './words'
 
 const simple = angles()
 /** `/users?<page>&<filter..>` names what may stand in the query. */
@@ -177,7 +179,7 @@ export const rocket: Framework = {
   style,
   uses: /\brocket(?:::|\b)/,
   calls: {
-    ...rustReplies.calls,
+    ...rustHandlers.calls,
     ...each('rocket.build rocket.custom rocket.ignite rocket.Rocket.build', made),
     ...methodsOf([rocketApp], {
       mount,

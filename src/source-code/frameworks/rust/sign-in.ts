@@ -26,7 +26,8 @@ import {
 import { each } from '../../types/basics'
 import type { Reading } from '../routes'
 import { anonymousIn, type Outcome, readerOf, type Thing, takesRequest } from './anonymous'
-import { type Read, textOfCode } from './words'
+import { noteRefusals } from './errors'
+import { type Read, shortName, textOfCode } from './words'
 
 // Who may call a handler in Rust: it takes types that read themselves from a request, layers stand around it, and it
 // may ask by itself.
@@ -274,11 +275,14 @@ function layerBy(tracer: Tracing, layer: Located<'function'>, path: string): Gua
   const asks = looksWho(found)
   // `reject_user_agent` looks at the request for reasons of another kind.
   if (!asks && !saysUnauthorized && isHarmless(layer.code.name)) return { does: 'passes' }
-  const mayRefuse = !passes && (asks || isShown || saysUnauthorized)
+  // `async fn note_user(mut request: Request) -> Request` hands on all of them.
+  const isHandedOn = shortName(layer.code.returns) === 'Request'
+  const mayRefuse = !passes && !isHandedOn && (asks || isShown || saysUnauthorized)
   // `if settings.key.is_empty() { return next.run(request).await }`
   const asksSome = asks && !isShown && !isRouteUnread
   const ways = waysIn(tracer, layer, found)
   if (!mayRefuse) return { does: 'passes', ...ways }
+  noteRefusals(tracer, layer)
   if (keeps && asks) return { does: 'asks', ...ways }
   return asksSome ? { ...leftToSettings, ...ways } : { does: 'unknown', ...ways }
 }

@@ -1,3 +1,4 @@
+import type { Type } from '../../code'
 import type { Tracing } from '../../program/natives'
 import type { Located } from '../../program/values'
 import { refusal } from '../../sign-in/refusing'
@@ -23,3 +24,10 @@ export function textOfCode({ program }: Tracing, { code, scope }: Located<'funct
   const start = source.search(new RegExp(`\\bmacro_rules!\\s*${name}\\b`))
   return start < 0 ? own : source.slice(start, source.indexOf('\n}', start))
 }
+
+/** What stands in the brackets of an extractor: `Json<NewUser>`. */
+export const heldIn = (type: Type | undefined): Type | undefined =>
+  type?.is === 'named' ? type.of[0] : undefined
+
+export const shortName = (type: Type | undefined): string =>
+  type?.is === 'named' ? type.name.split('::').at(-1)! : ''
