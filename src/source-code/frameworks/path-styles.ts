@@ -7,6 +7,8 @@ export interface PathStyle {
   isStrict?: boolean
   /** A path goes on right where that of its group ends: `/user` and `s` are `/users`. */
   isGlued?: boolean
+  /** A route takes the place of an earlier one with the same path. */
+  isReplacing?: boolean
 }
 
 export interface PathForm {

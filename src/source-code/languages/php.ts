@@ -319,6 +319,7 @@ function typeCode(node: Syntax, doc?: string, comment?: string): TypeCode {
           name: isStatic ? `$${bare(one.get('name'))}` : bare(one.get('name')),
           ...(said && { type: said }),
           ...(value && { value: expression(value) }),
+          ...(noted && isLeftOut(noted.text) && { optional: true }),
           marks,
           ...(hidden && { hidden }),
           ...(isStatic && { fixed: true }),
@@ -652,13 +653,16 @@ function changed(node: Syntax): { to: Expression; value: Expression } {
   return { to, value: binary(operator, to, expression(node.get('right'))) }
 }
 
+/** `int|Optional $price`: a package has this word for what a request may lack. */
+const isLeftOut = (name: string) => /(?:^|\|\s*|\\)Optional(?=$|\s*\|)/.test(name)
+
 function type(node: Syntax | undefined): Type {
   if (!node) return { is: 'unknown' }
   switch (node.type) {
     case 'optional_type':
       return { is: 'nullable', of: type(node.children[0]) }
     case 'union_type': {
-      const parts = node.children.map(type)
+      const parts = node.children.filter(({ text }) => !isLeftOut(text)).map(type)
       const rest = parts.filter((one) => !(one.is === 'named' && one.name === 'null'))
       const either: Type = rest.length === 1 ? rest[0]! : { is: 'either', of: rest }
       return rest.length < parts.length ? { is: 'nullable', of: either } : either

@@ -202,7 +202,8 @@ function inputParameters(
   const gap = place === 'header' ? 'header-unknown' : 'query-unknown'
   // `function session(headers: Headers)` says nothing of which there are.
   const isOfAnyNames = ofAnyNames.test(JSON.stringify(input.typed?.type ?? ''))
-  const typed = isOfAnyNames ? undefined : input.typed && schemas.resolved(schemas.ofType(input.typed))
+  const typed =
+    !isOfAnyNames && input.typed ? sentFor(schemas.resolved(schemas.ofType(input.typed))) : undefined
   // `headers: Record<string, string>` doesn't either.
   const said = place === 'header' && !typed?.properties ? undefined : typed
   const properties = Object.entries(recordOf(said?.properties))
@@ -233,6 +234,7 @@ function inputParameters(
     // `struct{}` says that there are none.
     if (!said.properties) note(gap, true)
     for (const [name, property] of properties) {
+      if (input.written.has(name)) continue
       note(gap, isEmpty(property))
       // `start || end ? between(query) : 'today'`, whatever the type of all parameters says
       const isNeeded = input.members.get(name)?.required ?? required.has(name)

@@ -1,4 +1,5 @@
 import type { ScanMedia, ScanOperation } from '../../codescan/model/records'
+import type { FoundRoute } from '../frameworks/routes'
 
 // Several handlers may answer one address: which of them does depends on what is sent, or on what is wanted.
 
@@ -31,4 +32,12 @@ export function joinByMedia(first: ScanOperation, second: ScanOperation): void {
   ]
   first.gaps = [...new Set([...first.gaps, ...second.gaps])]
   if (second.gaps.length > 0) first.confidence = second.confidence
+}
+
+/** `Route::apiResource('cars', …); Route::patch('cars/{car}', …)`: where frameworks keep one route for each path, the last one. */
+export function withoutReplaced(routes: readonly FoundRoute[]): readonly FoundRoute[] {
+  const placeOf = ({ route, path }: FoundRoute) =>
+    `${route.method} ${path.replace(/\/{2,}/g, '/')} ${route.module.path}`
+  const last = new Map(routes.map((one) => [placeOf(one), one]))
+  return routes.filter((one) => !one.style.isReplacing || last.get(placeOf(one)) === one)
 }

@@ -73,7 +73,7 @@ import { modulesBeside } from './modules-beside'
 import { operationOf } from './operation-of'
 import { documentInComments, isApiDocument, isDescribedInComments, readOwnDocument } from './own-documents'
 import { programAround } from './program-around'
-import { joinByMedia } from './same-address'
+import { joinByMedia, withoutReplaced } from './same-address'
 import { isBeside, type Leading, makesServer, Starts } from './starts'
 import { titleOf, versionOf } from './title'
 import { unloadedFiles } from './unloaded-routes'
@@ -307,9 +307,8 @@ class Findings {
       if (!module || adding.has(module) || isAside.test(path)) continue
       this.#alone({ file: path }, () => followHanded(tracer, module, [...users.keys()]))
     }
-    const routes = this.#largestFirst(
-      this.#loaded(this.#withoutTrials(withoutHeadTwins(withoutTwins(routers.routes())), trials), importers),
-    )
+    const every = withoutHeadTwins(withoutTwins(withoutReplaced(routers.routes())))
+    const routes = this.#largestFirst(this.#loaded(this.#withoutTrials(every, trials), importers))
     const places = placed(routes, (module) =>
       using.map(({ framework }) => framework.standsAt?.(tracer, module, this.callers)).find(Boolean),
     )

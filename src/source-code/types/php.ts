@@ -1,5 +1,5 @@
 import type { JsonObject } from '../../base/record'
-import type { Mark } from '../code'
+import type { Field, Mark, TypeCode } from '../code'
 import {
   binary,
   boolean,
@@ -42,6 +42,19 @@ const known: Record<string, (mark: Mark) => JsonObject | undefined> = {
   Regex: (mark) => ({ pattern: textArgument(mark, 'pattern')?.replace(/^\/|\/\w*$/g, '') }),
 }
 
+/** Whether code outside of a class can fill this field: `public`, `setName($name)`, `__construct(private string $name)`. */
+function isTaken({ name, hidden }: Field, { methods }: TypeCode): boolean {
+  const setter = new RegExp(`^(?:set|with|add)${name}$`, 'i')
+  return (
+    !hidden ||
+    methods.some(
+      (one) =>
+        setter.test(one.name) ||
+        (one.name === 'constructor' && one.parameters.some((it) => it.name === name)),
+    )
+  )
+}
+
 export const phpTypes: TypeRules = {
   writer: { method: 'jsonSerialize' },
   basics: {
@@ -54,8 +67,10 @@ export const phpTypes: TypeRules = {
     ...each('UploadedFile UploadedFileInterface BinaryFileResponse StreamedResponse', binary),
   },
   holds: { ...each('Collection ArrayCollection iterable', 'list') },
-  property(field, owner) {
-    if (field.fixed || markOf(field, 'Ignore')) return undefined
+  readsOtherwise: (owner) =>
+    owner.fields.some((one) => markOf(one, 'MapInputName', 'MapOutputName') || !isTaken(one, owner)),
+  property(field, owner, isSent) {
+    if (field.fixed || markOf(field, 'Ignore') || (isSent && !isTaken(field, owner))) return undefined
     // Serializers see a private property through its getter.
     const getter = new RegExp(`^(?:get|is|has)?${field.name}$`, 'i')
     if (field.hidden && !owner.methods.some(({ name }) => getter.test(name))) return undefined
@@ -64,7 +79,9 @@ export const phpTypes: TypeRules = {
     // `@return array{object: ?string}`: it is there, even if it is null.
     const isOfArray = owner.name === ''
     return {
-      name: textArgument(markOf(field, 'SerializedName')) ?? field.name,
+      name:
+        textArgument(markOf(field, 'SerializedName', 'MapName', isSent ? 'MapInputName' : 'MapOutputName')) ??
+        field.name,
       required:
         Boolean(isChecked) || !(field.optional || field.value || (isNullable && !isOfArray) || field.hidden),
       schema: { ...described(field.doc?.replace(/^@.*$/gm, '').trim()), ...limits(field, known) },

@@ -24,6 +24,7 @@ import {
 } from '../../sign-in/anonymous/things'
 import type { ForeignCall, Handed, Language, Way } from '../../sign-in/anonymous/way'
 import { signInBy, signInWithHeader } from '../../sign-in/sign-ins'
+import { foreignBase, type Standing } from './laravel-middleware'
 
 // An anonymous request as Laravel hands it to middleware and handlers, and what PHP and Laravel do with it.
 
@@ -33,14 +34,16 @@ export interface Known {
   signIn(tracer: Tracing, guard: string | undefined): SignIn
   /** Whether guests have this ability; undefined where something else decides about it. */
   permitsGuests(tracer: Tracing, ability: string | undefined): boolean | undefined
-  /** What middleware of a package does that a class of the program builds on. */
-  above(tracer: Tracing, type: Located<'type'>): Guard
+  /** What middleware of a package does. */
+  ofPackage?(tracer: Tracing, standing: Standing): Guard
+  /** Whether installations have to set this before it says anything. */
+  isUnset?(tracer: Tracing, setting: string): boolean
   /** Whether the route that is asked for has one of these names. */
   isNamed(names: readonly string[]): boolean | undefined
 }
 
 const refuse = (): never => {
-  throw new Thrown(errorOf('unauthorized', [plain(401)]))
+  throw new Thrown(errorOf('AuthenticationException', [plain(401)]))
 }
 
 const showsWho = /^(?!.*[cx]srf).*(?:auth|token|key|secret|signature|user(?!_?agent))/i
@@ -128,8 +131,10 @@ export function laravelRequest(
       if (!way.isLast) return [request, next, ...more.map((one) => plain(one))]
       return code.parameters.map(({ name, type }) => {
         const meaning = type && way.tracer.meanings.of({ type, module: scope.module })
-        const isRequest = name === 'request' || (meaning?.is === 'foreign' && /Request$/.test(meaning.name))
-        if (!isRequest) return unknown
+        // `FindCars $request` may be a class that is only filled from one.
+        const base = meaning?.is === 'defined' ? foreignBase(way.tracer, meaning) : undefined
+        const isOfFramework = meaning?.is === 'foreign' && /Request$/.test(meaning.name)
+        if (base === undefined ? name !== 'request' && !isOfFramework : !/Request$/.test(base)) return unknown
         if (meaning?.is === 'defined')
           request.type = { is: 'type', code: meaning.code, module: meaning.module, statics: new Map() }
         return request
@@ -302,10 +307,12 @@ export const laravelLanguage = (known: Known): Language => ({
   },
   inherited(way, type, _, args) {
     const next = args.find(({ is }) => is === 'native')
-    return next && way.obey(known.above(way.tracer, type), next)
+    return next && way.obey(ofPackage(way, known, { path: foreignBase(way.tracer, type), args: [] }), next)
   },
   session: (tracer) => known.signIn(tracer, undefined),
 })
+
+const isSecret = /key|token|secret|password|credential/i
 
 /** What functions of PHP and Laravel give. */
 function functionOf(way: Way, known: Known, { path, args }: ForeignCall): Thing | undefined {
@@ -319,10 +326,16 @@ function functionOf(way: Way, known: Known, { path, args }: ForeignCall): Thing 
     // `app('request')`
     case 'app':
       return textIn(first) === 'request' ? way.request : undefined
-    case 'config':
     case 'env':
+    case 'config':
+    case 'Config.get': {
+      const name = textIn(first) ?? ''
       // A demo refuses changes to whoever sends them.
-      return /demo|maintenance|read_?only/i.test(textIn(first) ?? '') ? plain(false) : undefined
+      if (/demo|maintenance|read_?only/i.test(name)) return plain(false)
+      // Keys are taken to be set, but not a list of the only people who may see the program.
+      const isLeft = args.length === 1 && !isSecret.test(name) && known.isUnset?.(way.tracer, name)
+      return isLeft ? plain(null) : undefined
+    }
     case 'is_null':
     case 'empty':
     case 'blank':
@@ -387,10 +400,31 @@ function functionOf(way: Way, known: Known, { path, args }: ForeignCall): Thing 
   }
 }
 
+const ofPackage = ({ tracer }: Way, known: Known, standing: Standing): Guard =>
+  known.ofPackage?.(tracer, standing) ?? { does: 'unknown' }
+
+/** `$this->authenticate->handle($request, $next, 'api')`: middleware of the program asks one of a package. */
+function handedOn(
+  way: Way,
+  known: Known,
+  path: string,
+  [, next, ...more]: readonly Thing[],
+): Thing | undefined {
+  if (next?.is !== 'native') return undefined
+  const args = more.flatMap((one) => textIn(one) ?? [])
+  const guard = ofPackage(way, known, { path: path.replace(/\.handle$/, ''), args })
+  if (guard.does !== 'asks' || way.incomplete) return way.obey(guard, next)
+  // Whoever has called it may catch that, and try another one.
+  way.signIns.push(guard.by, ...(guard.or ?? []))
+  way.miss()
+  return refuse()
+}
+
 /** What methods do that the program doesn't define. */
 function methodOf(way: Way, known: Known, { path, args }: ForeignCall): Thing | undefined {
   const name = lastOf(path)
   if (/^(?:authorize\w*)$/.test(name)) return permission(way, known, args, true)
+  if (name === 'handle') return handedOn(way, known, path, args)
   // `Gate::forUser($user)->allows('update', $order)`
   if (path === 'Gate.forUser')
     return objectOf({}, (asked) =>

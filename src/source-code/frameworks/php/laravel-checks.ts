@@ -5,7 +5,7 @@ import { checked, without } from '../../program/shape'
 import { allOf, membersOf, oneOf, shaped, type Value } from '../../program/values'
 import { binary } from '../../types/basics'
 import type { Reading } from '../routes'
-import { type Prepared, unprepared } from './laravel-prepared'
+import { mergedInto, type Prepared, unprepared } from './laravel-prepared'
 import { schemaOfRules, withMaps } from './laravel-rules'
 import { typeAt } from './laravel-tables'
 
@@ -60,11 +60,14 @@ export function checkedBy(tracer: Tracing, rules: Value, prepared = unprepared, 
     schemaOfRules(rules, (table, column) => typeAt(tracer, table, column)),
     tracer.program,
   )
-  const { written } = tracer.contract[hasBody(tracer) ? 'body' : 'query']
-  const checkedAll = without(lacking(whole, prepared), written)
+  const holder = tracer.contract[hasBody(tracer) ? 'body' : 'query']
+  const merged = mergedInto.get(holder)
+  const isFilled = mergedInto.has(holder) && !merged
+  const filled = new Set([...prepared.filled, ...(merged ?? [])])
+  const checkedAll = without(lacking(whole, { ...prepared, filled }), holder.written)
   // `if ($request->has('key_id')) $this->validate(…)` asks for nothing where that isn't so.
   const { required, ...optional } = checkedAll
-  const checkedPart = tracer.isCertain ? checkedAll : optional
+  const checkedPart = tracer.isCertain && !isFilled ? checkedAll : optional
   const schema: JsonObject = part
     ? {
         type: 'object',
@@ -77,6 +80,7 @@ export function checkedBy(tracer: Tracing, rules: Value, prepared = unprepared, 
     rule.is === 'unknown' || ((rule.is === 'object' || rule.is === 'list') && rule.open)
   const isUnread = (one: Value) => [...membersOf(one).values()].some((rule) => isOpen(oneOf(rule)))
   const isRead =
+    !isFilled &&
     !allOf(rules).some(isUnread) &&
     !partlyKnown(tracer).has(rules) &&
     allOf(rules).every((one) => (one.is === 'object' && !one.open) || one.is === 'list')

@@ -23,7 +23,7 @@ import { allMethods, classOf, methodOf } from '../marks'
 import type { Reading, Route } from '../routes'
 import { formRequest, type Known, laravelLanguage, laravelRequest } from './anonymous'
 import { noteForgery } from './laravel-forgery'
-import { type Standing, standingFor, typeAt } from './laravel-middleware'
+import { foreignBase, type Standing, standingFor, typeAt } from './laravel-middleware'
 
 // What the middleware before a route does with an anonymous request, and then what answers it.
 
@@ -168,21 +168,9 @@ function guardAt(tracer: Tracing, standing: Standing, laravel: Known): Guard {
   return isSignIn ? { ...guard, does: 'asks' } : guard
 }
 
-/** `class Authenticate extends Middleware` */
-function foreignBase(tracer: Tracing, { code, module }: Pick<Located<'type'>, 'code' | 'module'>): string {
-  for (const type of code.bases) {
-    const meaning = tracer.meanings.of({ type, module })
-    if (meaning.is === 'defined' && meaning.code !== code) return foreignBase(tracer, meaning)
-    const name = type.is === 'named' ? type.name : ''
-    const brought = module.code.imports.find(({ local }) => local === name)
-    return brought ? `${brought.from}\\${brought.imported}` : name.replace(/^\\/, '')
-  }
-  return ''
-}
-
 /** Middleware of well-known packages that surely lets all requests pass, even anonymous ones. */
 const letsAllPass =
-  /^(?:web|api|guest|throttle\w*|cache\w*|cors|bindings|locale\w*|(?:laravel)?locali[sz]\w*|set[-_.]?\w+|lang\w*|substitute\w*|start\w*|encrypt\w*|share\w*|(?:verify|validate)_?csrf\w*|csrf|trim\w*|convert\w*|handle\w*|trust\w*|json\w*|accept\w*|force\w*|log\w*|redirect\w*|doNotCacheResponse|honeypot|ProtectAgainstSpam|EnsureFrontend\w*|CreateFresh\w*|AuthenticateSession)(?![a-z])/i
+  /^(?:web|api|guest|throttle\w*|cache\w*|cors|bindings|locale\w*|(?:laravel)?locali[sz]\w*|set[-_.]?\w+|lang\w*|substitute\w*|start\w*|encrypt\w*|share\w*|(?:verify|validate)_?csrf\w*|csrf|trim\w*|convert\w*|handle\w*|trust\w*|json\w*|accept\w*|force\w*|log\w*|redirect\w*|doNotCacheResponse|honeypot|ProtectAgainstSpam|EnsureFrontend\w*|CreateFresh\w*|AuthenticateSession|add\w*headers|minify\w*)(?![a-z])/i
 /** A role implies a signed-in user. */
 const impliesUser =
   /^(?:laratrust|entrust)?(?:role|permission|role_or_permission|ability|abilities|scopes?)(?:middleware)?$/i
@@ -260,7 +248,11 @@ function permitsGuests(tracer: Tracing, ability: string | undefined): boolean | 
 const laravel: Known = {
   signIn: signInAt,
   permitsGuests,
-  above: (tracer, type) => ofPackage(tracer, { path: foreignBase(tracer, type), args: [] }),
+  ofPackage,
+  isUnset(tracer, name) {
+    const said = configured(tracer, name)
+    return said.is === 'constant' && said.value === null
+  },
   isNamed: () => undefined,
 }
 

@@ -44,7 +44,7 @@ import { statusesOf } from './laravel-created'
 import { errorCalls } from './laravel-errors'
 import { noteAnswer, noteGuards, notePermission } from './laravel-guards'
 import { buildsOn, finders, foundBy, type Model } from './laravel-models'
-import { preparedIn, unprepared } from './laravel-prepared'
+import { noteMerged, preparedIn, unprepared } from './laravel-prepared'
 import { answeredWith, resourceOf } from './laravel-resources'
 import { listOfTexts, mayBeMany, schemaOfRules } from './laravel-rules'
 import { typeAt } from './laravel-tables'
@@ -260,6 +260,14 @@ function argumentsFor(reading: Reading, handler: Located<'function'>): Value[] {
       return outside('laravel.Request', { types: [typed!] })
     }
     if (meaning?.is === 'foreign' && /Request$/.test(meaning.name)) return outside('laravel.Request')
+    // `store(OrderData $order)` is filled from what was sent.
+    if (meaning?.is === 'defined' && isData(tracer, meaning.code, meaning.module)) {
+      const { contract } = reading
+      const holder = hasBody(reading) ? contract.bodyAs('application/json') : contract.query
+      holder.typed = typed
+      for (const one of templateNames(path)) holder.written.set(one, unknown)
+      return tracer.instance(typed!)
+    }
     const variable = variables[at]
     if (variable)
       return fromPath(reading, variable, isMistaken(tracer, handler, name, typed) ? undefined : typed)
@@ -451,9 +459,12 @@ const typeIn = (headers: Value | undefined): string | undefined =>
 const response =
   (usual?: string): Native =>
   ({ args, named }) => {
-    const value = named.get('data') ?? named.get('content') ?? args[0]
+    const given = named.get('data') ?? named.get('content') ?? args[0]
+    // `response(view('orders.full'), 409)` sends that page.
+    const inner = given?.is === 'outside' && given.path === 'laravel.Response' ? (given.data as Made) : {}
+    const value = inner.value ?? given
     const status = statusOf(named.get('status') ?? args[1])
-    const mediaType = typeIn(named.get('headers') ?? args[2]) ?? usual
+    const mediaType = typeIn(named.get('headers') ?? args[2]) ?? usual ?? inner.mediaType
     return made({
       ...(value && { value }),
       ...(status && { status }),
@@ -504,7 +515,9 @@ const askedFor = new WeakMap<Value, string>()
  * wasn't read before is the program's own.
  */
 const merge: Native = ({ tracer, args: [more], self }) => {
-  const { members, written } = tracer.contract[hasBody(tracer) ? 'body' : 'query']
+  const holder = tracer.contract[hasBody(tracer) ? 'body' : 'query']
+  const { members, written } = holder
+  noteMerged(holder, more)
   for (const [name, value] of tracer.isCertain ? membersOf(more) : [])
     if (!members.has(name) && !allOf(value).some((one) => askedFor.has(one))) written.set(name, value)
   for (const [name, value] of membersOf(more))

@@ -122,6 +122,21 @@ export function typeAt({ program }: Tracing, path: string): Located<'type'> | un
   return homes.find((one) => pathOf(one) === path || short === path)
 }
 
+/** The class of a package that one of the program builds on: `class Authenticate extends Middleware`. */
+export function foreignBase(
+  tracer: Tracing,
+  { code, module }: Pick<Located<'type'>, 'code' | 'module'>,
+): string {
+  for (const type of code.bases) {
+    const meaning = tracer.meanings.of({ type, module })
+    if (meaning.is === 'defined' && meaning.code !== code) return foreignBase(tracer, meaning)
+    const name = type.is === 'named' ? type.name : ''
+    const brought = module.code.imports.find(({ local }) => local === name)
+    return brought ? `${brought.from}\\${brought.imported}` : name.replace(/^\\/, '')
+  }
+  return ''
+}
+
 const naming =
   (isGroup: boolean): Native =>
   ({ tracer, args: [name, said], self }) => {
@@ -152,6 +167,8 @@ export const middlewareCalls: Record<string, Native> = {
     api: addingTo('api'),
     '*': ({ self }: Call) => self,
   }),
+  // `$app->routeMiddleware(['member' => Member::class])` of Lumen
+  'any.routeMiddleware': naming(false),
   ...methodsOf(['Route', 'router', 'Router'], {
     aliasMiddleware: naming(false),
     ...each('middlewareGroup pushMiddlewareToGroup prependMiddlewareToGroup', naming(true)),

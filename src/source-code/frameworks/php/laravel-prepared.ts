@@ -1,8 +1,10 @@
 import { isRecord, listOf } from '../../../base/record'
 import type { Expression, FunctionCode, Statement } from '../../code'
+import { allOf, type Input, isKnown, membersOf, type Value } from '../../program/values'
 import { callsIn } from '../../types/basics'
 
-// `prepareForValidation()` changes what was sent before it is checked: `$this->merge(['slug' => Str::slug($this->title)])`.
+// What was sent may be changed before it is checked, by `prepareForValidation()` or by a handler:
+// `$this->merge(['slug' => Str::slug($this->title)])`.
 
 /** Fields that the rules ask for, and requests don't have to bring. */
 export interface Prepared {
@@ -13,6 +15,23 @@ export interface Prepared {
 }
 
 export const unprepared: Prepared = { own: new Set(), filled: new Set() }
+
+/** Fields that handlers have filled before they check them; undefined where only the running program knows which. */
+export const mergedInto = new WeakMap<Input, Set<string> | undefined>()
+
+/** `$request->merge(['name' => $request->input('name', $order->name)])`: the stored one stands for one that wasn't sent. */
+export function noteMerged(holder: Input, more: Value | undefined): void {
+  const isTold = more?.is === 'object' && !more.open
+  const before = mergedInto.has(holder) ? mergedInto.get(holder) : new Set<string>()
+  const isSent = (one: Value) => one.is === 'input' && one.input !== holder
+  const isUsual = (one: Value) =>
+    isKnown(one) && !isSent(one) && !(one.is === 'constant' && one.value === null)
+  const filled = [...membersOf(more)].flatMap(([name, value]) => {
+    const all = allOf(value)
+    return all.some(isSent) && all.some(isUsual) ? name : []
+  })
+  mergedInto.set(holder, isTold && before ? new Set([...before, ...filled]) : undefined)
+}
 
 const isNothing = (one: unknown) =>
   /^\{"is":"(?:list","items":\[\]|object","entries":\[\]|constant","value":null|text","value":"")/.test(

@@ -32,7 +32,7 @@ import { listOfTexts } from './laravel-rules'
 import { fromTrait, signInCalls } from './laravel-sign-in'
 
 /** Lumen leaves out what stands in brackets: `/users[/{id}]`. */
-export const style: PathStyle = { forms: brackets.forms }
+export const style: PathStyle = { forms: brackets.forms, isReplacing: true }
 
 /** What `Route::prefix('api')->middleware('auth')` has gathered for the group that follows. */
 interface Around {

@@ -176,7 +176,6 @@ function languageOf(): Language {
   const { kept: _, ...php } = laravelLanguage({
     signIn: () => usual,
     permitsGuests: () => false,
-    above: () => ({ does: 'unknown' }),
     isNamed: () => undefined,
   })
   const values = (way: Way, place: 'session' | 'cookie') =>

@@ -97,7 +97,6 @@ const tokenOf = (way: Way): Thing =>
 const knownOf = (by: readonly SignIn[]): Known => ({
   signIn: () => by[0] ?? signInWithCookie('PHPSESSID'),
   permitsGuests: () => false,
-  above: () => ({ does: 'unknown' }),
   isNamed: () => undefined,
 })
 

@@ -95,7 +95,7 @@ export function argumentFor(reading: Reading, marks: Marks, parameter: Parameter
   if (parameter.marks.some(({ name }) => name === 'CurrentUser')) return instance
   const variables = variablesIn(route.path)
   if (meaning?.is === 'defined' && variables.length > 0 && isEntity(meaning.code)) {
-    const [variable, field] = mappedIn(marks, parameter) ?? []
+    const [variable, field] = mappedIn(marks, parameter, route.path) ?? []
     // `#[VarName('name')] User $user`: a class of the program finds it, by whatever that is.
     const own = parameter.marks.find(({ name }) => name !== 'MapEntity')
     const said = own && plainTextOf(marks.value(own))
@@ -137,13 +137,25 @@ function noteEntity(
   if (type !== undefined) input.schema = { type }
 }
 
-/** `#[MapEntity(mapping: ['username' => 'email'])]`, `#[MapEntity(id: 'order_id')]`: a variable, and the field for it */
-function mappedIn(marks: Marks, { marks: own }: Parameter): [variable: string, field?: string] | undefined {
+/**
+ * A variable, and the field for it: `#[MapEntity(mapping: ['username' => 'email'])]`, `#[MapEntity(id: 'order_id')]`, or
+ * `{number:order}` in the path
+ */
+function mappedIn(
+  marks: Marks,
+  { name, marks: own }: Parameter,
+  path: string,
+): [variable: string, field?: string] | undefined {
   const mark = own.find(({ name }) => name === 'MapEntity')
   const id = plainTextOf(marks.named(mark, 'id'))
   if (id) return [id, 'id']
   const [first] = membersOf(marks.named(mark, 'mapping'))
-  return first && [first[0], plainTextOf(first[1]) ?? first[0]]
+  if (first) return [first[0], plainTextOf(first[1]) ?? first[0]]
+  const [, variable, field = variable] =
+    [...path.matchAll(/\{!?(\w+):(\w+)(?:\.(\w+))?/g)]
+      .map(([, from, to, by]) => [to, from, by] as const)
+      .find(([to]) => to === name) ?? []
+  return variable === undefined ? undefined : [variable, field]
 }
 
 const isEntity = ({ marks }: TypeCode) => marks.some(({ name }) => /^(?:Entity|Document)$/.test(name))

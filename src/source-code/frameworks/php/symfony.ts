@@ -20,7 +20,7 @@ import {
 import { each } from '../../types/basics'
 import type { Framework } from '../framework'
 import { allMethods, Marks, methodOf } from '../marks'
-import { braces } from '../path-styles'
+import { braces, type PathStyle } from '../path-styles'
 import { replyToErrors } from '../replies'
 import { joinPaths, type Reading, type Route, Routers } from '../routes'
 import { notePhpDocumented } from './documented'
@@ -41,7 +41,11 @@ import { answerReturned, isMostlyUntold, responseCalls, responseMembers } from '
 import { readSecurityCode, securityCalls } from './symfony-security-code'
 import { normalizedTypes, serializerKeys } from './symfony-serializer'
 
-const style = braces(true)
+/** `/orders/{number:order}`: the variable is called `number`, and what it leads to is handed over as `order`. */
+const style: PathStyle = {
+  isStrict: true,
+  forms: (path) => braces(true).forms(path.replace(/(?<=\{!?\w+):[\w.]+/g, '')),
+}
 
 /** The settings name the folders of controllers, and may put a path before them, or several. */
 function prefixesFor(tracer: Tracing, { path }: Module): string[] {
@@ -275,9 +279,9 @@ const patterns = {
 
 /** `requirements: ['id' => '\d+']` says of a variable what may also stand in the path. */
 const withRules = (tracer: Tracing, path: string, rules: Value | undefined): string =>
-  path.replace(/\{(!?\w+)(\??)\}/g, (whole, name: string, rest: string) => {
+  path.replace(/\{(!?\w+)((?::[\w.]+)?)(\??)\}/g, (whole, name: string, to: string, rest: string) => {
     const rule = withParameters(tracer, plainTextOf(membersOf(rules).get(name)) ?? '')
-    return rule && !hasHole(rule) ? `{${name}<${rule}>${rest}}` : whole
+    return rule && !hasHole(rule) ? `{${name}${to}<${rule}>${rest}}` : whole
   })
 
 /** Understood for itself. */
