@@ -21,6 +21,7 @@ function saidOfError(tracer: Tracing, error: Value): readonly Reply[] {
   const { contract, thrown } = tracer
   const own = contract.anonymous()
   tracer.contract = own
+  tracer.thrown = []
   try {
     tracer.limited(mostSteps, () => answer(error))
     const isOne = !own.isStatusOpen && new Set(own.replies.map(({ status }) => status)).size === 1
