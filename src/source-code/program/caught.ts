@@ -8,7 +8,7 @@ const mostAbove = 10
 const lastOf = (name: string) => name.split(/[.\\]/).at(-1)!
 
 /** The name of an error's type, and of all above that. */
-function* namesOf(meanings: Meanings, meaning: Meaning, depth = 0): Generator<string> {
+export function* namesOf(meanings: Meanings, meaning: Meaning, depth = 0): Generator<string> {
   if (meaning.is === 'foreign') yield lastOf(meaning.name)
   if (meaning.is !== 'defined' || depth > mostAbove) return
   yield meaning.code.name

@@ -138,6 +138,10 @@ export const javaTypes: TypeRules = {
     JsonNode: someObject,
     ObjectNode: anyObject,
     ...each('RepresentationModel ResourceSupport', linked),
+    ProblemDetail: {
+      type: 'object',
+      properties: { ...each('type instance', format('uri')), ...each('title detail', string), status: int32 },
+    },
     // What Spring Security has of its kind holds that.
     ...each(
       'GrantedAuthority SimpleGrantedAuthority',

@@ -456,6 +456,9 @@ function call(way: Way, { to, path: said, args, self }: ForeignCall): Thing | un
   // `orders.find(id).map(order -> …)`: there may be none.
   const isMaybe = way.isLast && self === unknown && first.is === 'function'
   if (isMaybe && /^(?:map|flatMap|ifPresent)$/.test(name) && !way.choose()) return plain(undefined)
+  // `….orElseGet(() -> make(order.getKind()))` is done only for want of one.
+  if (way.incomplete && self && self.is !== 'plain' && name === 'orElseGet')
+    return self.is !== 'unknown' || way.choose() ? self : way.call(first, [])
   // `private static final ThreadLocal<User> current`, where a filter has put who it is
   if (name === 'get' && self && keepsUser(self)) return way.look('user', '')
   if (name === 'matches' && self?.is === 'started' && self.value.is === 'outside') {

@@ -25,6 +25,12 @@ export const builtIn = (value: Value | undefined): Built | undefined => {
   return one.is === 'outside' && one.path === 'response' ? (one.data as Built) : undefined
 }
 
+/** What an answer is given to hold: a problem says by itself how it is sent. */
+export function holding(value: Value | undefined): Pick<Built, 'value' | 'mediaType'> {
+  const { value: held = value ?? unknown, mediaType } = builtIn(value) ?? {}
+  return { value: held, ...(mediaType && { mediaType }) }
+}
+
 /** `"redirect:/cars"` names no page, but where a browser goes on. */
 export const leadsOn = (value: Value | undefined): boolean =>
   textOf(value)?.startsWith('redirect:') === true || builtIn(value)?.status === '302'
@@ -36,7 +42,9 @@ export const withStatus = (status: string | undefined): Built =>
 /** `ResponseEntity.status(isUp ? OK : SERVICE_UNAVAILABLE)` begins either. */
 export const begunWith = (status: Value | undefined, value?: Value): Value =>
   eitherOf(
-    allOf(status ?? unknown).map((one) => built({ ...withStatus(statusOf(one)), ...(value && { value }) })),
+    allOf(status ?? unknown).map((one) =>
+      built({ ...withStatus(statusOf(one)), ...(value && holding(value)) }),
+    ),
   )
 
 /** `ResponseEntity.ok().contentType(MediaType.IMAGE_PNG)` */

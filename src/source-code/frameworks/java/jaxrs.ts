@@ -2,7 +2,7 @@ import type { FunctionCode, Mark, Parameter, Type, TypeCode } from '../../code'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { type Located, type Module, oneOf, plainTextOf, unknown, type Value } from '../../program/values'
 import { isTestFile } from '../../test-files'
-import { each } from '../../types/basics'
+import { each, markOf } from '../../types/basics'
 import type { Framework } from '../framework'
 import { Marks, meantIn, methodsOfType } from '../marks'
 import { braces } from '../path-styles'
@@ -15,7 +15,7 @@ import { begunWith, built, builtError, builtIn, ofMediaType, withStatus } from '
 import { type ContractWords, keepingContracts, saying, withContract } from './contracts'
 import { isNothing, readMethod } from './controllers'
 import { type Argument, type Dialect, nameIn } from './dialect'
-import { noteHandlers } from './exceptions'
+import { noteHandlers } from './exception-handlers'
 import { javaFilterPlaces, readWebFilters } from './filter-places'
 import { beanPlace } from './jaxrs-beans'
 import { usualOfJaxrs } from './jaxrs-json'
@@ -42,6 +42,7 @@ function read(tracer: Tracing, module: Module): void {
   const marks = new Marks(tracer, module)
   for (const { code } of module.types.values()) {
     if (/ExceptionMapper/.test(JSON.stringify(code.bases))) noteMapper(tracer, code, module)
+    if (code.methods.some((one) => markOf(one, 'ServerExceptionMapper'))) noteHandlers(tracer, code, module)
     const application = marks.find(code, 'ApplicationPath') ?? marks.find(code, 'JaxrsApplicationBase')
     if (application) notePlace(tracer, module, marks.paths(application, 'value')[0] ?? '', code)
   }
@@ -391,9 +392,31 @@ const begin =
   ({ args }) =>
     built({ status, ...(/^20[02]$/.test(status) && args[0] && { value: args[0] }) })
 
+/** Errors that have a status of their own, and those that are given one. */
+const errors: Record<string, string | undefined> = {
+  BadRequestException: '400',
+  NotAuthorizedException: '401',
+  ForbiddenException: '403',
+  NotFoundException: '404',
+  NotAllowedException: '405',
+  NotAcceptableException: '406',
+  NotSupportedException: '415',
+  InternalServerErrorException: '500',
+  ServiceUnavailableException: '503',
+  ...each('WebApplicationException ClientErrorException ServerErrorException', undefined),
+}
+
+/** `new NotFoundException(Response.status(404).entity(why).build())` */
+const failing =
+  (name: string, usual: string | undefined): Native =>
+  ({ args }) => {
+    const response = args.map(builtIn).find(Boolean)
+    return builtError(name, usual ?? response?.status ?? args.map(statusOf).find(Boolean), response)
+  }
+
 export const jaxrs: Framework = {
   style,
-  uses: /\b(?:javax|jakarta)\.ws\.rs\b|\bJaxrsApplicationBase\b|\borg\.(?:glassfish\.jersey|apache\.cxf\.jaxrs)\b|\borg\.jboss\.resteasy\.plugins\.server\b|\bServletModule\b|\.jersey\(\)/,
+  uses: /\b(?:javax|jakarta)\.ws\.rs\b|\bJaxrsApplicationBase\b|\borg\.(?:glassfish\.jersey|apache\.cxf\.jaxrs)\b|\borg\.jboss\.resteasy\.plugins\.server\b|\bServletModule\b|\bServerExceptionMapper\b|\.jersey\(\)/,
   read,
   readAll,
   standsAt: archivePlace,
@@ -449,13 +472,6 @@ export const jaxrs: Framework = {
       ...each('build header location cookie tag lastModified cacheControl', ({ self }: Call) => self),
     }),
     GenericEntity: ({ args }) => args[0] ?? unknown,
-    WebApplicationException: ({ args }) => {
-      const response = args.map(builtIn).find(Boolean)
-      return builtError(
-        'WebApplicationException',
-        response?.status ?? args.map(statusOf).find(Boolean),
-        response,
-      )
-    },
+    ...Object.fromEntries(Object.entries(errors).map(([name, status]) => [name, failing(name, status)])),
   },
 }

@@ -11,6 +11,7 @@ import { once } from '../../program/once'
 import { isVague } from '../../program/vague'
 import {
   allOf,
+  eitherOf,
   type Located,
   type Module,
   oneOf,
@@ -29,11 +30,20 @@ import { statusOf } from '../status'
 import { answerAdvice, noteWraps } from './answer-wraps'
 import { archivePlace } from './archives'
 import { settingsGiven } from './beans'
-import { begunWith, built, builtError, builtIn, leadsOn, ofMediaType, withStatus } from './built-responses'
+import {
+  begunWith,
+  built,
+  builtError,
+  builtIn,
+  holding,
+  leadsOn,
+  ofMediaType,
+  withStatus,
+} from './built-responses'
 import { type ContractWords, saying, withContract } from './contracts'
 import { readBefore, readMethod } from './controllers'
 import { type Argument, type Dialect, nameIn } from './dialect'
-import { noteHandlers } from './exceptions'
+import { noteHandlers } from './exception-handlers'
 import { javaFilterPlaces, readWebFilters } from './filter-places'
 import { readFilterBeans, readInterceptorFiles, springInterceptors } from './guards'
 import { rootOf } from './jackson'
@@ -51,6 +61,7 @@ import { shiro } from './shiro'
 import { withContexts } from './spring-contexts'
 import { serveRepositories } from './spring-data'
 import { prefixFor, readPrefixes, springPrefixes } from './spring-prefixes'
+import { springProblems } from './spring-problems'
 import { serveBeans, springRoutes, style } from './spring-routes'
 import { noteCustomizers, readSecurity, springSecurity } from './spring-security'
 import { isShownAsJson, serveViews, springViews } from './spring-views'
@@ -467,14 +478,13 @@ function mediaOf(code: FunctionCode, type: TypeCode, marks: Marks, name: string)
 const begin =
   (status: string): Native =>
   ({ args }) =>
-    built({ status, ...(status !== '201' && args[0] && { value: args[0] }) })
+    built({ status, ...(status !== '201' && args[0] && holding(args[0])) })
 
-const found: Native = ({ args }) => ({
-  is: 'either',
-  of: [built({ status: '200', value: args[0] ?? unknown }), built({ status: '404' })],
-})
+/** A value, or 404 without one; `ResponseEntity.of(problem)` is told its status by that. */
+const found: Native = ({ args: [one] }) =>
+  builtIn(one) ? one : eitherOf([built({ status: '200', value: one ?? unknown }), built({ status: '404' })])
 
-const withBody: Native = ({ self, args }) => built({ ...builtIn(self), value: args[0] ?? unknown })
+const withBody: Native = ({ self, args }) => built({ ...builtIn(self), ...holding(args[0]) })
 const unchanged: Native = ({ self }: Call) => self
 
 export const spring: Framework = {
@@ -497,6 +507,7 @@ export const spring: Framework = {
     ...javaFilterPlaces,
     ...requestParts,
     ...springRoutes,
+    ...springProblems,
     ...springViews,
     ...answerAdvice,
     ...laterValues,
@@ -520,19 +531,19 @@ export const spring: Framework = {
     ModelAndView: ({ args: [view] }) => (leadsOn(view) ? built({ status: '302' }) : undefined),
     // The package of JHipster does that with what a store has found.
     'ResponseUtil.wrapOrNotFound': found,
-    // A value, or 404 without one.
     ...each('ResponseEntity.of ResponseEntity.ofNullable', found),
     ResponseEntity: ({ args }) => {
       const status = args.find(statusOf)
       const value: Value | undefined = args.length > 1 || !status ? args[0] : undefined
       // `new ResponseEntity<>(body, HttpStatus.valueOf(error.getStatus()))`
       const isUntold = !status && args.length > 1
-      return status || isUntold ? begunWith(status, value) : built({ ...(value && { value }) })
+      return status || isUntold ? begunWith(status, value) : built(value ? holding(value) : {})
     },
     ...methodsOf(['response'], {
       body: withBody,
       contentType: ofMediaType,
       ...each('build header headers location cacheControl eTag allow contentLength', unchanged),
+      ...each('title detail type instance property', unchanged),
     }),
     ...Object.fromEntries(
       ['ResponseStatusException', 'ErrorResponseException'].map((name): [string, Native] => [
