@@ -277,6 +277,9 @@ export class Members {
         // Some types of packages have a rule for any property.
         const path = `${value.path}.${name}`
         const property = this.properties.get(path) ?? (isCalled ? undefined : this.#forAll.get(value.path))
+        // `struct Page(String)`: `self.0` is what it was made with.
+        const held = module.language === 'rust' && /^\d$/.test(name) ? value.args?.[Number(name)] : undefined
+        if (held) return held
         const isCount = name === 'length' && module.language === 'javascript' && value.path.endsWith('()')
         return (
           property?.(value, this.tracer, name) ??

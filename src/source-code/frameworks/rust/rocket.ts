@@ -199,6 +199,10 @@ export const rocket: Framework = {
     // The same with what describes them.
     'openapi_get_routes_spec!': ({ args }) => list([list(args), unknown]),
     'mount_endpoints_and_merged_docs!': mountAll,
+    // `Flash::success(Redirect::to("/"), "Saved.")` only adds a cookie.
+    ...methodsOf(['rocket.response.Flash'], {
+      ...each('success warning error new', (({ args }) => args[0]) as Native),
+    }),
     'rocket.response.status.Created.new': () => outside('rocket.Created'),
     'rocket.Created.body': response('201'),
     'rocket.response.status.Custom': ({ args }) =>
