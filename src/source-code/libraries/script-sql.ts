@@ -13,7 +13,8 @@ import {
 } from '../program/values'
 import { each, integer } from '../types/basics'
 import { orNull } from '../types/combined'
-import { type Dialect, rowOf } from './sql-rows'
+import { rowOf } from './sql-rows'
+import type { Dialect } from './sql-tables'
 
 // Drivers of databases take statements of SQL, and give rows in forms of their own.
 

@@ -107,9 +107,16 @@ function readHeld(tracer: Tracing, { code, module }: Model): Held {
   const called = textOf(said('table'))
   const table = tableOf(tracer, code, called)
   const size = table?.size
-  const names = table
+  const names = table?.isWhole
     ? [...table.keys()]
-    : ['id', ...new Set([...listed('Fillable'), ...casts.keys()]), 'created_at', 'updated_at']
+    : new Set([
+        'id',
+        ...listed('Fillable'),
+        ...casts.keys(),
+        ...(table?.keys() ?? []),
+        'created_at',
+        'updated_at',
+      ])
   const documented = (name: string) => {
     const type = code.fields.find((one) => one.name === name)?.type
     return type && schemasOf(tracer).ofType({ type, module })
@@ -131,12 +138,12 @@ function readHeld(tracer: Tracing, { code, module }: Model): Held {
   const isOpen = said('guarded') && !guarded.has('*')
   return {
     columns,
-    isUntold: !table && fillable.length === 0,
+    isUntold: !table?.isWhole,
     choices,
     hidden: (name) => hidden.has(name) || (visible.size > 0 && !visible.has(name)),
     added: listed('Appends'),
     loaded: listOfTexts(said('with')),
-    taken: fillable.length > 0 || !isOpen ? fillable : names.filter((name) => !guarded.has(name)),
+    taken: fillable.length > 0 || !isOpen ? fillable : [...names].filter((name) => !guarded.has(name)),
     isCurrent: () => tableOf(tracer, code, called)?.size === size,
   }
 }

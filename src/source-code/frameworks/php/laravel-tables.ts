@@ -1,4 +1,5 @@
 import type { JsonObject } from '../../../base/record'
+import { type Dialect, heldAs, tablesIn } from '../../libraries/sql-tables'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { once } from '../../program/once'
 import { type Outside, oneOf, outside, plainTextOf, text, unknown } from '../../program/values'
@@ -12,9 +13,33 @@ export interface Column {
   schema: JsonObject
   isNullable: boolean
 }
-export type Table = Map<string, Column>
+/** Its columns by their names. */
+export class Table extends Map<string, Column> {
+  /** What makes it was read, and not only what changes it later. */
+  isWhole = false
+}
 
-export const tablesOf = once((): Map<string, Table> => new Map())
+/** `php artisan schema:dump` writes down what older migrations have made, and these may go then. */
+const dump = /(?:^|\/)database\/schema\/(?!sqlite)(\w+)-schema\.(?:sql|dump)$/
+
+export const tablesOf = once(({ program }: Tracing): Map<string, Table> => {
+  const tables = new Map<string, Table>()
+  for (const [path, source] of program.settings) {
+    const [, database] = dump.exec(path) ?? []
+    if (database) addWritten(tables, source, /^(?:pg|postgres)/.test(database) ? 'postgres' : 'mysql')
+  }
+  return tables
+})
+
+/** `CREATE TABLE cars (…)` */
+function addWritten(tables: Map<string, Table>, sql: string, dialect: Dialect): void {
+  for (const [name, { columns }] of tablesIn([sql])) {
+    const table = tables.get(name) ?? new Table()
+    for (const [column, written] of columns) table.set(column, heldAs(written, dialect))
+    table.isWhole = true
+    tables.set(name, table)
+  }
+}
 
 export const columnAt = (tracer: Tracing, table: string, column: string): JsonObject | undefined =>
   tablesOf(tracer).get(table)?.get(column)?.schema
@@ -51,7 +76,7 @@ const kinds: Record<string, JsonObject> = {
 
 const tableIn = ({ self }: Call): Table | undefined => {
   const one = oneOf(self) as Outside
-  return one.data instanceof Map ? (one.data as Table) : undefined
+  return one.data instanceof Table ? one.data : undefined
 }
 
 const column =
@@ -63,13 +88,20 @@ const column =
     return outside('laravel.Column', { data: made })
   }
 
-const create: Native = ({ tracer, args, module }) => {
+const changing: Native = ({ tracer, args, module }) => {
   const name = plainTextOf(args[0])
   if (name === undefined) return unknown
   const tables = tablesOf(tracer)
-  const table = tables.get(name) ?? new Map<string, Column>()
+  const table = tables.get(name) ?? new Table()
   tables.set(name, table)
   tracer.call(args[1] ?? unknown, [outside('Blueprint', { data: table })], module)
+  return unknown
+}
+
+const create: Native = (call) => {
+  changing(call)
+  const table = tablesOf(call.tracer).get(plainTextOf(call.args[0]) ?? '')
+  if (table) table.isWhole = true
   return unknown
 }
 
@@ -91,7 +123,13 @@ const related =
   }
 
 export const tableCalls: Record<string, Native> = {
-  ...each('Schema.create Schema.table', create),
+  'Schema.create': create,
+  'Schema.table': changing,
+  ...each('DB.statement DB.unprepared', (({ tracer, args }) => {
+    const sql = plainTextOf(args[0])
+    if (sql) addWritten(tablesOf(tracer), sql, 'mysql')
+    return unknown
+  }) as Native),
   'Schema.rename': ({ tracer, args }) => {
     const [from = '', to = ''] = args.map(plainTextOf)
     const tables = tablesOf(tracer)

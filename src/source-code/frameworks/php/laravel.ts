@@ -70,7 +70,7 @@ const respelling =
 export const laravel: Framework = {
   style,
   prepare: placeFiles,
-  uses: /\bLaravel\\Lumen\b|\bSpatie\\RouteAttributes\b|Illuminate\\(?:Support\\Facades\\Route|(?:Contracts\\)?Routing)\b|\bSchema::(?:create|table)\(|\bRoute::(?:get|post|put|patch|delete|apiResource|resource|prefix|middleware|group)\(/,
+  uses: /\bLaravel\\Lumen\b|\bSpatie\\RouteAttributes\b|Illuminate\\(?:Support\\Facades\\Route|(?:Contracts\\)?Routing)\b|\bSchema::(?:create|table)\(|\bDB::(?:statement|unprepared)\(\s*['"]\s*(?:CREATE|create)\s+(?:TABLE|table)\b|\bRoute::(?:get|post|put|patch|delete|apiResource|resource|prefix|middleware|group)\(/,
   read: (tracer, module) => readAttributes(tracer, module, style),
   derived: { ...laravelData.derived, ...resources.derived },
   members: {
