@@ -22,8 +22,8 @@ export const order: readonly string[] = ['bearerAuth', 'basicAuth', 'apiKey', 'c
 export const strongest = (signIns: readonly SignIn[]): SignIn | undefined =>
   signIns.toSorted((one, other) => order.indexOf(one.name) - order.indexOf(other.name))[0]
 
-/** `request.getHeader("X-Shop-Key")`, `Request.Headers["token"]` */
-const headers = /headers?(?:String)?(?:\.\w+)?\s*[([]\s*["']([\w-]+)["']/gi
+/** `request.getHeader("X-Shop-Key")`, `Request.Headers["token"]`, `$request->headers->get('X-Shop-Key')` */
+const headers = /headers?(?:String)?(?:(?:\.|->)\w+)?\s*[([]\s*["']([\w-]+)["']/gi
 const named = /["']((?:\w+-)+(?:key|token)|api-?key)["']/i
 
 /** `request.getParameter("key")` */

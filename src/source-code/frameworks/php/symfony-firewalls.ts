@@ -67,7 +67,21 @@ export function typeNamed({ program }: Tracing, said: string): Located<'type'> |
   return program.defining('php', name)[0]?.types.get(name)
 }
 
+/** How a class finds out who sends a request, with its constants filled in, and without what it does then. */
+export function askingCode({ program }: Tracing, { code, module }: Located<'type'>): string {
+  const source = program.excerpt(module.path, code.line, code.lastLine)
+  const after = code.methods.find(({ name }) => name === 'onAuthenticationSuccess')
+  const asking = after ? source.replace(program.excerpt(module.path, after.line, after.lastLine), '') : source
+  return asking.replace(/\b(?:self|static)::([A-Z]\w*)/g, (whole, name: string) => {
+    const value = code.fields.find((one) => one.fixed && one.name === name)?.value
+    return value?.is === 'text' ? `'${value.value}'` : whole
+  })
+}
+
 const isLogin = /Login|OAuth|Social/
+
+/** A form brings a password once, and the session that it begins is looked at from then on. */
+const usesSession = /->getSession\(\)|->isMethod\(\s*(?:['"]|Request::METHOD_)POST/
 
 /** What a class of the program's own reads: `$request->headers->get('X-Token')`. */
 function byClass(tracing: Tracing, said: string): (SignIn | undefined)[] {
@@ -75,9 +89,9 @@ function byClass(tracing: Tracing, said: string): (SignIn | undefined)[] {
   // `CliLoginTokenAuthenticator` of a package begins a session, too.
   if (!type && isLogin.test(said)) return [session(tracing)]
   if (!type) return [/jwt|token|bearer/i.test(said) ? signInBy('bearerAuth') : undefined]
-  const { code, module } = type
-  const source = tracing.program.excerpt(module.path, code.line, code.lastLine)
-  if (code.bases.some((one) => one.is === 'named' && isLogin.test(one.name))) return [session(tracing)]
+  const source = askingCode(tracing, type)
+  const buildsOnLogin = type.code.bases.some((one) => one.is === 'named' && isLogin.test(one.name))
+  if (buildsOnLogin || usesSession.test(source)) return [session(tracing)]
   const [, parameter] = /->query->(?:get|has)\(\s*['"](\w+)['"]/.exec(source) ?? []
   const found = signInIn(source)
   return found ? [found] : parameter ? [signInWithQuery(parameter)] : [undefined]

@@ -1,12 +1,12 @@
 import { type JsonObject, recordOf } from '../../../base/record'
 import { formType } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
-import { type Input, type Located, outside, texts } from '../../program/values'
+import { type Input, outside, texts } from '../../program/values'
 import { string } from '../../types/basics'
 import { methodNamed } from '../marks'
 import type { Reading } from '../routes'
 import { firewallsOf } from './symfony-access'
-import { typeNamed } from './symfony-firewalls'
+import { askingCode, typeNamed } from './symfony-firewalls'
 
 // Firewalls answer logins and logouts themselves: what stands in their controllers mostly never runs.
 
@@ -98,19 +98,12 @@ function loginAt(tracer: Tracing, path: string, name = ''): Found | undefined {
   return name ? loginOfProgram(tracer, name) : undefined
 }
 
-/** The code of a class, without where it leads people once they have signed in. */
-function asking({ program }: Tracing, { code, module }: Located<'type'>): string {
-  const source = program.excerpt(module.path, code.line, code.lastLine)
-  const after = code.methods.find(({ name }) => name === 'onAuthenticationSuccess')
-  return after ? source.replace(program.excerpt(module.path, after.line, after.lastLine), '') : source
-}
-
 /** A class of the program's own takes the form of a login: its code names the route, and reads the fields. */
 function loginOfProgram(tracer: Tracing, name: string): Found | undefined {
   for (const { authenticators } of firewallsOf(tracer))
     for (const one of authenticators) {
       const type = typeNamed(tracer, one)
-      if (!type || !new RegExp(`['"]${name}['"]`).test(asking(tracer, type))) continue
+      if (!type || !new RegExp(`['"]${name}['"]`).test(askingCode(tracer, type))) continue
       const reads = methodNamed(tracer, type, 'authenticate') ?? methodNamed(tracer, type, 'getCredentials')
       if (!reads) continue
       return {
