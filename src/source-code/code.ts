@@ -89,6 +89,8 @@ export type Expression =
 export interface Fit {
   of: Expression
   types: Type[]
+  /** In Go, `any(value)` only forgets of which type that is. */
+  isGiven?: boolean
 }
 
 export interface Argument {

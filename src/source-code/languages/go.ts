@@ -92,6 +92,10 @@ const partsOf = (node: Syntax | undefined): Syntax[] =>
 const isOneOrNone = (names: readonly string[], { is }: Expression) =>
   names.length === 2 && (is === 'item' || is === 'typed')
 
+/** `any(value)` */
+const isForgotten = (one: Expression): boolean =>
+  one.is === 'call' && one.to.is === 'name' && one.to.name === 'any'
+
 /** `x, err := f()` takes a result apart; `x, y := 1, 2` are two of them. */
 function declared(names: string[], values: Expression[], type?: Type): Statement[] {
   const [first] = values
@@ -107,7 +111,9 @@ function declared(names: string[], values: Expression[], type?: Type): Statement
               parts: names[0] === '_' ? [first] : [{ is: 'name', name: names[0]! }],
               gives: 'boolean',
               isThere: true,
-              ...(first.is === 'typed' && { fits: { of: first.of, types: [first.type] } }),
+              ...(first.is === 'typed' && {
+                fits: { of: first.of, types: [first.type], isGiven: isForgotten(first.of) },
+              }),
             },
           },
         ]

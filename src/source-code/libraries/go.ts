@@ -6,6 +6,7 @@ import { type Call, type Knowledge, methodsOf, type Native } from '../program/na
 import { isVague } from '../program/vague'
 import {
   decided,
+  eitherOf,
   errorFound,
   hasHole,
   hole,
@@ -313,9 +314,39 @@ export const writtenInto = (from: Value | undefined): Value | undefined => {
   return one.is === 'outside' && one.path === buffer ? (one.data as Value | undefined) : undefined
 }
 
+/** `lo.Map(rows, func(row *Row, _ int) Fish { … })` */
+const changedEach: Native = ({ tracer, args: [all, change = unknown], module }) => {
+  const items = tracer.itemsOf(all ?? unknown)
+  const made = (items.length > 0 ? items : [unknown]).map((one) =>
+    tracer.call(change, [one, shaped(integer)], module),
+  )
+  return list(made, true)
+}
+
+/** `lo.FilterMap(rows, func(row Row, _ int) (Fish, bool) { … })` */
+const changedSome: Native = (call) =>
+  list(
+    call.tracer.itemsOf(changedEach(call)!).map((one) => call.tracer.itemsOf(one)[0] ?? unknown),
+    true,
+  )
+
 export const goLibrary: Knowledge = {
   calls: {
     ...goInjection,
+    'lo.Map': changedEach,
+    'lo.FilterMap': changedSome,
+    'lo.FlatMap': (call) =>
+      list(
+        call.tracer.itemsOf(changedEach(call)!).flatMap((one) => call.tracer.itemsOf(one)),
+        true,
+      ),
+    ...each(
+      'lo.Filter lo.Reject lo.Uniq lo.UniqBy lo.Compact lo.Reverse lo.ToPtr lo.FromPtr',
+      (({ args }) => args[0]) as Native,
+    ),
+    'lo.Ternary': ({ args }) => eitherOf(args.slice(1)),
+    // What another type writes of itself is written here, too.
+    'any.MarshalJSON': ({ self }) => list([outside('json.text', { data: self }), unknown]),
     ...each('cobra.Command cli.Command cli.App', command),
     ...each('path.Join filepath.Join', joinedPath),
     ...each('path.Base path.Ext filepath.Base filepath.Ext', ending),
@@ -371,6 +402,7 @@ export const goLibrary: Knowledge = {
       return list([...(isNew && isTold ? [] : one.items), ...more], one.open)
     },
     string: asText,
+    any: ({ args }) => args[0],
     ...each('strings.Split strings.SplitN', splitAt),
     'any.Error': () => shaped(string),
     len: ({ args: [all] }) =>

@@ -6,7 +6,7 @@ import { mergedObject } from './builtins'
 import { Choices, saysUndefined } from './choices'
 import { Comparisons } from './comparisons'
 import { Contract, isMethod } from './contract'
-import { mayBeOf } from './fitting-type'
+import { mayBeOf, surelyKeeps } from './fitting-type'
 import type { Following, Frame } from './following'
 import { heldBy } from './holding'
 import { putAt } from './last-put'
@@ -275,8 +275,9 @@ export class Expressions {
       case 'other': {
         const parts = one.parts.map((part) => this.evaluate(part, scope))
         const { fits } = one
-        if (fits && !mayBeOf(this.tracer, this.evaluate(fits.of, scope), fits.types, scope))
-          return decided(false)
+        const asked = fits && this.evaluate(fits.of, scope)
+        if (asked && !mayBeOf(this.tracer, asked, fits.types, scope)) return decided(false)
+        if (asked && fits.isGiven && surelyKeeps(this.tracer, asked, fits.types, scope)) return decided(true)
         if (one.gives === 'number') {
           for (const part of parts) if (part.is === 'input') part.input.becomes({ type: 'number' })
         }

@@ -265,6 +265,12 @@ function responseWriter(way: Way): Of<'object'> {
 /** Stands for an address that we know nothing of. */
 export const anyPath = 'any'
 
+/** `form.File["photos"]`, `form.Value["title"]` */
+function multipartForm(way: Way): Of<'object'> {
+  const parts = objectOf({}, (name) => way.read('body', name))
+  return objectOf({ File: parts, Value: parts, RemoveAll: native(() => none) })
+}
+
 function httpRequest(way: Way, { method, path }: Asked, context: Thing): Of<'object'> {
   const address = () => {
     way.seeRoute()
@@ -289,6 +295,7 @@ function httpRequest(way: Way, { method, path }: Asked, context: Thing): Of<'obj
         const found = way.read('body', textIn(name))
         return isMissing(found) ? listOf(missing, missing, lost) : listOf(unknown, unknown, unknown)
       }),
+      MultipartForm: multipartForm(way),
       FormValue: query(way),
       PostFormValue: query(way),
       Form: objectOf({ Get: query(way), Has: query(way), '...': unknown }),
@@ -370,6 +377,7 @@ function frameworkContext(way: Way, asked: Asked, name: string, kept: Kept): Of<
       const found = way.read('body', textIn(name))
       return isMissing(found) ? listOf(missing, lost) : listOf(unknown, unknown)
     }),
+    MultipartForm: native(() => listOf(multipartForm(way), none)),
     ...each(queries, query(way)),
     // `if token, ok := c.GetQuery(onceToken); ok { … }`: middleware meets a request that was sent without one.
     GetQuery: native(([key]) => {

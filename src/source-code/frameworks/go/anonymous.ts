@@ -301,6 +301,8 @@ const converts = /^(?:strconv\.(?:Atoi|Parse\w+)|time\.Parse\w*)$/
 const renews = /^(?:Renew|Refresh|Rotate|Regenerate)(?:Token|Session|ID)?$/
 const readsJson = /^(?:\w*json|jsoniter|sonic)\.Unmarshal\w*$/
 const checksOne = /(?:^|\.)Var(?:Ctx)?$/
+const checksFields = /\bvalidation\.(?:Field|Validate(?:Struct)?(?:WithContext)?)$/
+const isRequired = (rule: Thing): boolean => /\bvalidation\.(?:Required|NotNil)$/.test(said(rule))
 const parsesToken = /\bjwt\.(?:Parse|Verify|Validate|Decode)\w*$/
 /** Functions that compare a credential with the right one. */
 const comparesKeys = /^(?:subtle\.ConstantTimeCompare|hmac\.Equal|bytes\.Equal)$/
@@ -381,6 +383,11 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
   // `validate.Var(order.Name, "required,email")`
   if (way.incomplete && checksOne.test(path) && isMissing(first))
     return /omitempty|omitnil/.test(textIn(second) ?? 'omitempty') ? plain(null) : lost
+  // `validation.ValidateStruct(&order, validation.Field(&order.Name, validation.Required))`: only that rule wants something.
+  if (way.incomplete && checksFields.test(path)) {
+    const isLacking = args.includes(lost) || (isMissing(first) && args.slice(1).some(isRequired))
+    return isLacking ? lost : plain(null)
+  }
   // Nor is it a token: `jwt.ParseSigned(c.PostForm("page_token"), keys)`
   if (way.incomplete && parsesToken.test(path) && args.some(isMissing)) return listOf(missing, lost)
   if (writesStreams.test(path) || tellsRoute.test(path)) return unknown
