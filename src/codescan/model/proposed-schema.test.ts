@@ -65,3 +65,19 @@ test('who names only the kind of a list or an object says that it is never null'
     expect(withoutMark(known.inferred(schema, said))).toEqual(whole)
   }
 })
+
+test('types that all speak of each other are looked at once', () => {
+  const names = Array.from('abcdefgh')
+  const properties = Object.fromEntries(names.map((name) => [name, { $ref: `#/components/schemas/${name}` }]))
+  let looks = 0
+  const typeOf = () => ({
+    get type() {
+      looks++
+      return 'object'
+    },
+    properties,
+  })
+  const types = new ProposedSchemas(Object.fromEntries(names.map((name) => [name, typeOf()])))
+  expect(types.saysAll(properties.a)).toBe(true)
+  expect(looks).toBeLessThan(100)
+})

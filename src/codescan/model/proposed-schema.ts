@@ -353,15 +353,12 @@ export class ProposedSchemas {
    *
    * @param aside marks properties that do not count: a request brings none that are read-only
    */
-  saysAll(
-    said: unknown,
-    aside: 'readOnly' | 'writeOnly' = 'writeOnly',
-    seen: readonly unknown[] = [],
-  ): boolean {
+  saysAll(said: unknown, aside: 'readOnly' | 'writeOnly' = 'writeOnly', seen = new Set<unknown>()): boolean {
     const schema = this.#resolved(said)
-    if (seen.includes(schema)) return true
-    const within = [...seen, schema]
-    const isWhole = (part: unknown) => recordOf(part)[aside] === true || this.saysAll(part, aside, within)
+    // Types that all speak of each other would otherwise be looked at in every order: one open part decides anyway.
+    if (seen.has(schema)) return true
+    seen.add(schema)
+    const isWhole = (part: unknown) => recordOf(part)[aside] === true || this.saysAll(part, aside, seen)
     return (
       isRecord(schema) &&
       Object.keys(schema).some(
