@@ -1,6 +1,7 @@
 import { Contract } from '../program/contract'
 import { hole, type Located, type Value } from '../program/values'
 import { onceFor } from '../sign-in/anonymous-requests'
+import { followedApart } from './followed-apart'
 import type { Reading } from './routes'
 import { statusOfError } from './status'
 
@@ -31,18 +32,12 @@ export function elsewhere(
   steps: number,
 ): Elsewhere {
   return onceFor(tracer, `elsewhere: ${tracer.contract.method}`, one, () => {
-    const { contract, thrown } = tracer
-    const own = new Contract(contract.method)
+    const own = new Contract(tracer.contract.method)
     own.isAnswering = true
-    tracer.contract = own
-    tracer.thrown = []
-    try {
-      tracer.limited(steps, () => tracer.call(one, args, route.module))
-      const statuses = [...own.replies.map(({ status }) => status), ...tracer.thrown.map(statusOfError)]
-      return { statuses, contract: own }
-    } finally {
-      tracer.contract = contract
-      tracer.thrown = thrown
+    const { contract, thrown } = followedApart(tracer, own, steps, () => tracer.call(one, args, route.module))
+    return {
+      statuses: [...contract.replies.map(({ status }) => status), ...thrown.map(statusOfError)],
+      contract,
     }
   })
 }

@@ -3,6 +3,7 @@ import type { Call, Tracing } from '../program/natives'
 import { once } from '../program/once'
 import { object, oneOf, outside, type Value } from '../program/values'
 import { isEmpty } from '../types/left-open'
+import { followedApart } from './followed-apart'
 import type { Reading } from './routes'
 import { statusOf, statusOfError } from './status'
 
@@ -18,18 +19,9 @@ export function noteErrorHandler({ tracer, module }: Call, handler: Value, given
 function saidOfError(tracer: Tracing, error: Value): readonly Reply[] {
   const [answer, ...others] = errorHandlers(tracer)
   if (!answer || others.length > 0) return []
-  const { contract, thrown } = tracer
-  const own = contract.anonymous()
-  tracer.contract = own
-  tracer.thrown = []
-  try {
-    tracer.limited(mostSteps, () => answer(error))
-    const isOne = !own.isStatusOpen && new Set(own.replies.map(({ status }) => status)).size === 1
-    return isOne ? own.replies : []
-  } finally {
-    tracer.contract = contract
-    tracer.thrown = thrown
-  }
+  const { contract: own } = followedApart(tracer, tracer.contract.anonymous(), mostSteps, () => answer(error))
+  const isOne = !own.isStatusOpen && new Set(own.replies.map(({ status }) => status)).size === 1
+  return isOne ? own.replies : []
 }
 const mostSteps = 2000
 

@@ -163,9 +163,26 @@ function givenBack(when: Expression, body: Statement[]): Statement[] {
 }
 
 function caught(handler: Syntax | undefined): Statement[] {
-  const error = pattern(handler?.get('parameter'))
+  if (!handler) return []
+  const parameter = handler.get('parameter')
+  const error = pattern(parameter)
   const catches = typeof error === 'string' ? error : ''
-  return handler ? [{ is: 'block', body: block(handler.get('body')), maybe: true, catches }] : []
+  const body = handler.get('body')
+  const isKept = !parameter || (catches !== '' && body !== undefined && !handsOn(body, catches))
+  return [
+    { is: 'block', body: block(body), maybe: true, catches, ...(isKept && { errors: [named('Throwable')] }) },
+  ]
+}
+
+/** Whether what was caught gets further, or what is said of it: `next(error)`, `response.status(error.status)` */
+function handsOn(node: Syntax, error: string): boolean {
+  if (node.type === 'identifier' || node.type === 'shorthand_property_identifier') return node.text === error
+  if (node.type === 'member_expression' && node.get('object')?.text === error)
+    return !/^(?:message|stack|name)$/.test(node.get('property')?.text ?? '')
+  const isLogged =
+    node.type === 'call_expression' && /\b(?:console|log(?:ger)?)\b/i.test(node.get('function')?.text ?? '')
+  const isCompared = /^(?:[!=]==?|instanceof)$/.test(node.get('operator')?.text ?? '')
+  return !isLogged && !isCompared && node.children.some((one) => handsOn(one, error))
 }
 
 /** `for (const name in routes)` goes through `Object.keys(routes)`. */

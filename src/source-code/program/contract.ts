@@ -60,6 +60,8 @@ export interface Guard {
   isLeftToSettings?: boolean
   /** Requests without credentials may go on as a guest, so later guards find a user. */
   takesGuests?: boolean
+  /** With which statuses it turns requests away. */
+  refuses?: ReadonlySet<string>
 }
 
 /** The name of a route, and those of the lists that it stands in. */

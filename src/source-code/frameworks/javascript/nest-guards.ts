@@ -1,16 +1,21 @@
 import type { FunctionCode, Mark } from '../../code'
+import { Contract } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
+import { partlyKnown } from '../../program/partly-known'
 import { isVague } from '../../program/vague'
 import { allOf, type Located, type Outside, oneOf, outside, unknown, type Value } from '../../program/values'
 import { judgeHandler } from '../../sign-in/anonymous/judge'
 import { signInsOf } from '../../sign-in/anonymous/sign-ins'
 import { waysThrough } from '../../sign-in/anonymous/ways'
+import { followedApart } from '../followed-apart'
 import { sourceOf } from '../handler-code'
 import type { Marked, Marks } from '../marks'
 import type { Reading } from '../routes'
+import { statusOfError } from '../status'
 import { isKept, isKeyHeader, readsWho } from '../ways-to-sign-in'
 import { isPerson, nestRequest, withoutGuard } from './anonymous/nest-request'
 import { scripts } from './anonymous/scripts'
+import { executionContext } from './controllers'
 import { partsOf } from './nest-apps'
 import { decoratedBy, showMetadata } from './nest-metadata'
 import { middlewareFor } from './nest-middleware'
@@ -33,12 +38,11 @@ export function noteGuards(
   showMetadata(tracer, ofCode, ofType)
   const { guards = [] } = partsOf(tracer).around.get(type as never) ?? {}
   const ofAll = ofType.isOpen || ofCode.isOpen ? [] : guards
-  const before = [
-    ...middlewareFor(tracer, type as never, { path, method: contract.method }).map((one) =>
-      tracer.member(tracer.call(one, [], one.module), 'use', one.module),
-    ),
-    ...[...ofAll, ...ofType.guards, ...ofCode.guards].map((one) => deciding(reading, one)),
-  ]
+  const middleware = middlewareFor(tracer, type as never, { path, method: contract.method }).map((one) =>
+    tracer.member(tracer.call(one, [], one.module), 'use', one.module),
+  )
+  const deciders = [...ofAll, ...ofType.guards, ...ofCode.guards].map((one) => deciding(reading, one))
+  const before = [...middleware, ...deciders]
   const answers = handler && looksAtWho(tracer, handler) ? handler : undefined
   const headers = new Set<string>()
   const decorator = ({ name }: Mark): Value => {
@@ -64,11 +68,44 @@ export function noteGuards(
     Object.assign(guard, { does: 'asks', ...signInsOf(tracer, scripts, ways) })
   const isForPerson = !signsIn && answers?.code.parameters.some(asksPerson)
   if (guard.does === 'answers') guard.does = isForPerson ? 'unknown' : 'passes'
-  contract.guards.push(guard)
+  contract.guards.push({ ...guard, refuses: new Set(refusalsBy(reading, middleware, deciders)) })
   // `organization-id` isn't how people sign in, but the guard wants it.
   for (const name of headers) if (!isKeyHeader.test(name) && /^[\w-]+$/.test(name)) contract.header.get(name)
   return signsIn
 }
+
+/** With what requests are turned away before the handler: by answers, by errors, and by guards that only say no. */
+function refusalsBy(
+  { tracer, contract, route }: Reading,
+  middleware: readonly Value[],
+  deciders: readonly Value[],
+): string[] {
+  const follow = (one: Value, given: readonly string[]): (string | undefined)[] => {
+    const own = new Contract(contract.method)
+    own.isAnswering = true
+    const args = given.map((path) => outside(path))
+    let isNo = false
+    const { thrown } = followedApart(tracer, own, steps, () => {
+      const value = tracer.call(one, args, route.module)
+      isNo = one.is === 'function' && given !== ofExpress && saysNo(tracer, value)
+    })
+    own.endStatus()
+    return [
+      ...own.replies.map(({ status }) => status),
+      ...thrown.map(statusOfError),
+      ...(isNo ? ['403'] : []),
+    ]
+  }
+  const all = [
+    ...middleware.flatMap((one) => follow(one, ofExpress)),
+    ...deciders.flatMap(allOf).flatMap((one) => follow(one, [executionContext])),
+  ]
+  return all.filter((status) => status !== undefined && /^[45]/.test(status)) as string[]
+}
+const steps = 2000
+const ofExpress = ['express.Request', 'express.Response', 'express.NextFunction']
+const saysNo = (tracer: Tracing, value: Value): boolean =>
+  partlyKnown(tracer).has(value) || allOf(value).some((one) => one.is !== 'constant' || one.value !== true)
 
 const passes = outside('passes', { data: true })
 const nameOf = (one: Value) => (one.is === 'type' ? one.code.name : one.is === 'outside' ? one.path : '')
@@ -78,7 +115,8 @@ function deciding({ tracer, route }: Reading, guard: Value): Value {
   const all = allOf(guard).map((one): Value => {
     // A CSRF token protects a form, but doesn't identify the sender.
     if (/[cx]srf/i.test(nameOf(one))) return passes
-    if (one.is === 'outside') return one.path === passportGuard ? one : withoutGuard(one)
+    if (one.is === 'outside')
+      return one.path === passportGuard ? { ...one, path: `${passportGuard}.canActivate` } : withoutGuard(one)
     const made = one.is === 'type' ? tracer.call(one, [], one.module) : one
     const found = oneOf(tracer.member(made, 'canActivate', route.module))
     if (found.is === 'function') {

@@ -50,6 +50,13 @@ export function noteStrategy(tracer: Tracing, type: Located<'type'>): void {
 const comesFirst =
   /local|password|ldap|google|github|gitlab|facebook|twitter|apple|azure|microsoft|saml|oidc|oauth|openid|magic|discord|linkedin/i
 
+const takesPassword = (tracer: Tracing, name = ''): boolean =>
+  /local|password|ldap/i.test(strategies(tracer).get(name)?.of || name)
+
+/** `AuthGuard(['jwt', 'guest'])`: one that asks for no credentials may find a guest. */
+export const findsGuests = (tracer: Tracing, name = ''): boolean =>
+  /guest|anonym|visitor|public/i.test(name) && waysOf(tracer, name).length === 0
+
 /** How a request shows who sends it, if it has to. */
 export function waysOf(tracer: Tracing, name: string): SignIn[] | 'signs in here' {
   const { of = '', source = '' } = strategies(tracer).get(name) ?? {}
@@ -107,8 +114,14 @@ export const passportCalls: Knowledge['calls'] = {
     const { contract } = tracer
     const own = oneOf(self)
     const names = data ?? (own.is === 'outside' && own.data)
-    const ways = (names as (string | undefined)[]).map((name) => waysOf(tracer, name ?? 'jwt'))
-    if (ways.includes('signs in here')) return decided(true)
+    const all = names as (string | undefined)[]
+    const ways = all.map((name) => waysOf(tracer, name ?? 'jwt'))
+    if (ways.includes('signs in here')) {
+      // A wrong password is refused.
+      if (all.some((name) => takesPassword(tracer, name))) refused(tracer)
+      return decided(true)
+    }
+    if (all.some((name) => findsGuests(tracer, name))) return constant(true)
     for (const one of ways.flat() as SignIn[]) contract.signedInBy(one)
     if (ways.flat().length === 0) contract.gaps.add('auth-unknown')
     // `handleRequest(error, user) { return user }` lets all pass; without it, a request that has no user is refused.
@@ -118,7 +131,8 @@ export const passportCalls: Knowledge['calls'] = {
       tracer.call(handles, [unset, personAsked(tracer) ?? unknown, unset, args[0] ?? unknown], module)
       return tracer.thrown.length > errors ? unknown : constant(true)
     }
-    return refused(tracer)
+    refused(tracer)
+    return constant(true)
   },
   // `return super.handleRequest(error, user, info)` refuses a request without a user.
   [`${passportGuard}.handleRequest`]: ({ tracer, args: [, user = unknown] }) =>

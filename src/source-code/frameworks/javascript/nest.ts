@@ -3,6 +3,7 @@ import { takePassword } from '../../libraries/script-sessions'
 import { methodsOf, type Native, type Tracing } from '../../program/natives'
 import {
   allOf,
+  constant,
   itemsOf,
   type Located,
   list,
@@ -337,6 +338,8 @@ export const nest: Framework = {
     ...metadataCalls,
     ...documentingCalls,
     ...passportCalls,
+    // Who asks too often gets an error of its own.
+    '@nestjs/throttler.ThrottlerGuard.canActivate': () => constant(true),
     // `return of(order)`, `firstValueFrom(answer)`
     ...each('rxjs.of rxjs.from rxjs.firstValueFrom rxjs.lastValueFrom', (({ args }) => args[0]) as Native),
     '@nestjs/common.Module': ({ args }) => outside('nest.Module', { args }),

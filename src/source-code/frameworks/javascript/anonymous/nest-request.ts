@@ -29,7 +29,7 @@ import {
 import type { Asked, ForeignCall, Handed, HandsOver, Way } from '../../../sign-in/anonymous/way'
 import { foreignGuard } from '../../../sign-in/foreign-guards'
 import { paramDecorator } from '../nest-metadata'
-import { passportGuard, waysOf } from '../nest-passport'
+import { findsGuests, passportGuard, waysOf } from '../nest-passport'
 import { expressRequest } from './express-request'
 
 // An anonymous request as Nest passes it: guards get an execution context, middleware the request, and handlers what
@@ -136,8 +136,6 @@ export const withoutGuard = (one: Outside): Outside => ({
   path: one.path.replace(/(?<=\w)Guard\b/g, ''),
 })
 
-const isForGuests = /guest|anonym|visitor|public/i
-
 /** `AuthGuard(['jwt', 'api-key'])`: asks the strategies of Passport who sends a request. */
 function askStrategies(way: Way, names: readonly (string | undefined)[], handles: Thing): Thing {
   const found = names.map((name) => waysOf(way.tracer, name ?? 'jwt'))
@@ -150,13 +148,10 @@ function askStrategies(way: Way, names: readonly (string | undefined)[], handles
   const known = found.flat() as Exclude<(typeof found)[number], string>
   const asked = known.length > 0 ? known : [undefined]
   way.miss()
-  // `AuthGuard(['jwt', 'guest'])`: one that shows no credentials may find a guest.
-  const findsGuests = names.some((name, at) => found[at]!.length === 0 && isForGuests.test(name ?? ''))
-  if (findsGuests) {
+  if (names.some((name) => findsGuests(way.tracer, name))) {
     way.isGuest = true
     way.signIns.push(...asked)
-  }
-  if (!findsGuests) {
+  } else {
     const before = way.signIns.length
     way.signIns.push(...asked)
     if (handles.is !== 'function') throw new Thrown(noToken)
