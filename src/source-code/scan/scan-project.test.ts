@@ -118,7 +118,13 @@ test.each([
   ['aspnet-promises.md', { '/books/title': 'text/plain', '/books/quoted': 'application/json' }],
   [
     'spring-written-answers.md',
-    { '/picture': 'image/png', '/price': 'application/json', '/report': 'application/pdf' },
+    {
+      '/list': 'text/csv',
+      '/map': 'image/webp',
+      '/picture': 'image/png',
+      '/price': 'application/json',
+      '/report': 'application/pdf',
+    },
   ],
 ])('the answers in %s have the media types that their code says', async (name, wanted) => {
   const { root } = unpack(join(projects, name), 'operations')

@@ -52,6 +52,7 @@ import { withMeanings, withMeaningsOf } from './marks'
 import { mediaTypeIn } from './media-types'
 import { goTogether } from './modules'
 import { requestParts } from './request-parts'
+import { responseHeaders, typeIn } from './response-headers'
 import { readSecurityFiles } from './security-files'
 import { servletAnswers } from './servlet-answers'
 import { servletRequests } from './servlet-requests'
@@ -508,6 +509,7 @@ export const spring: Framework = {
     ...requestParts,
     ...springRoutes,
     ...springProblems,
+    ...responseHeaders,
     ...springViews,
     ...answerAdvice,
     ...laterValues,
@@ -537,12 +539,14 @@ export const spring: Framework = {
       const value: Value | undefined = args.length > 1 || !status ? args[0] : undefined
       // `new ResponseEntity<>(body, HttpStatus.valueOf(error.getStatus()))`
       const isUntold = !status && args.length > 1
-      return status || isUntold ? begunWith(status, value) : built(value ? holding(value) : {})
+      const { mediaType } = typeIn(args.find((one) => typeIn(one).mediaType))
+      const held = value && (mediaType ? built({ value, mediaType }) : value)
+      return status || isUntold ? begunWith(status, held) : built(held ? holding(held) : {})
     },
     ...methodsOf(['response'], {
       body: withBody,
       contentType: ofMediaType,
-      ...each('build header headers location cacheControl eTag allow contentLength', unchanged),
+      ...each('build location cacheControl eTag allow contentLength', unchanged),
       ...each('title detail type instance property', unchanged),
     }),
     ...Object.fromEntries(
