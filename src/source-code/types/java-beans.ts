@@ -133,7 +133,7 @@ const nameSaid = (of: Field | FunctionCode) => textArgument(markOf(of, 'JsonProp
 
 /**
  * An override may hide what the type above shows, or call it otherwise: `@JsonIgnore @Override public Long getSent()`,
- * `@JsonProperty("sent_at") private Long sent`.
+ * `@JsonProperty("sent_at") private Long sent`. A record has its own name for what an interface calls `isOpen()`.
  */
 export const hiddenByBean = (owner: TypeCode, spelling: string | undefined): readonly string[] => {
   const isGone = (one: Field | FunctionCode, name: string | undefined) =>
@@ -141,6 +141,10 @@ export const hiddenByBean = (owner: TypeCode, spelling: string | undefined): rea
   const names = [
     ...owner.methods.map((one) => (isGone(one, propertyOf(one)) ? propertyOf(one) : undefined)),
     ...owner.fields.map((one) => (nameSaid(one) && isGone(one, one.name) ? one.name : undefined)),
+    ...owner.fields.map(({ name, exported }) => {
+      const [, rest] = /^(?:is|get)([A-Z]\w*)$/.exec(name) ?? []
+      return exported && rest ? decapitalized(rest) : undefined
+    }),
   ].filter((name) => name !== undefined)
   return [...namesIgnored(owner), ...names.map((name) => (spelling ? respelled(name, spelling) : name))]
 }

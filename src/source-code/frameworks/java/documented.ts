@@ -82,6 +82,8 @@ function contentOf(tracer: Tracing, marks: Marks, mark: Mark): JsonObject | unde
   const one = marks.named(item ?? schema, 'implementation') ?? marks.named(mark, 'response')
   const isMany = item !== undefined || /List|Set/.test(marks.text(mark, 'responseContainer') ?? '')
   const known = one && schemasOf(tracer).ofValue(oneOf(one))
+  // `Void.class` says that there is no body.
+  if (known?.type === 'null') return undefined
   return known && isMany ? { type: 'array', items: known } : known
 }
 
