@@ -98,9 +98,16 @@ const isLetters = (one: Value): boolean =>
   one.is === 'list' || (one.is === 'instance' && (one.typed.type.is === 'list' || isBytes(one.typed.type)))
 const isBytes = (type: Type): boolean => type.is === 'named' && type.name === '[]byte'
 
-/** `string(written)` */
-const asText: Native = ({ args: [value = unknown] }) => {
+/** `string(written)`, `string(status)` */
+const asText: Native = ({ tracer, args: [value = unknown] }) => {
   const one = oneOf(value)
+  const meaning = one.is === 'instance' ? tracer.meanings.of(one.typed) : undefined
+  if (meaning?.is === 'defined' && meaning.code.sort === 'enum') {
+    const choices = meaning.code.fields.map((field) =>
+      field.value?.is === 'text' ? field.value.value : undefined,
+    )
+    return shaped(choices.includes(undefined) ? string : { ...string, enum: choices })
+  }
   const data = one.is === 'outside' && one.path === 'json.text' ? dataOf(one.data as Value) : undefined
   if (data !== undefined) return text(JSON.stringify(data))
   if (isLetters(one)) return shaped(string)

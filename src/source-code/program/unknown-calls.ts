@@ -127,10 +127,11 @@ export class UnknownCalls {
     const [first] = call.args
     // A wrapper mostly returns the function that it wraps.
     const isWhole = first?.is === 'function' || (!to && first?.is === 'type')
-    if (call.args.length === 1 && isWhole)
-      return to && first.is === 'function'
-        ? { ...first, within: [to.path, ...(first.within ? [first.within] : [])].join(' ') }
-        : first
+    const inner = call.args.length === 1 && isWhole ? first : wrappedInGo(call)
+    if (inner)
+      return to && inner.is === 'function'
+        ? { ...inner, within: [to.path, ...(inner.within ? [inner.within] : [])].join(' ') }
+        : inner
     // `const user = await sso.find(req)`: an anonymous request has no user there, either.
     const isOfRequest = whole.length > 0 || call.args.some((one) => one.is === 'input' && one.input.isAbsent)
     if (
@@ -202,6 +203,17 @@ export const logs = /(?:^|\.)(?:debug|info|warn|error|trace|silly|verbose)$/
 const writesJson = /^(?:(?:Write|Respond|Reply|Send|Render|Encode)(?:With)?)?JSON$/i
 
 /** `web.ErrHandler(c, err)` answers with the error, and reads no body. */
+/** `doors.Require("fish:read", show)`, `http.TimeoutHandler(show, time.Second, "late")` */
+function wrappedInGo({ module, args }: Call): Value | undefined {
+  if (module.language !== 'go') return undefined
+  const takes = (one: Value, part: RegExp) =>
+    one.is === 'function' && part.test(JSON.stringify(one.code.parameters))
+  const [only, another] = args.filter((one) => takes(one, /"http\.ResponseWriter"/))
+  // `chain.Then(show, guards...)` puts others before it.
+  const hasGuards = args.some((one) => one !== only && (one.is === 'list' || takes(one, /Handler/)))
+  return another || hasGuards ? undefined : only
+}
+
 const answersError =
   /^(?:Handle|Write|Send|Respond|Reply|Abort|Render|Return)?(?:With)?Err(?:or)?(?:s|Handler|Response|JSON)?$/
 
