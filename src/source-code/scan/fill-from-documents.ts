@@ -5,6 +5,7 @@ import { buildDocument } from '../../codescan/model/build-document'
 import { untoldResponse } from '../../codescan/model/gaps'
 import type { ScanMedia, ScanOperation, ScanProject, ScanResponse } from '../../codescan/model/records'
 import { groupBy } from '../../openapi/import/group-by'
+import { templateNames } from '../../openapi/path-template'
 import { validateOpenApiDocument } from '../../openapi/validate/validate-document'
 import { holdsUnknown, isBareEnvelope, isEmpty, isHollow, saysOnlyObject } from '../types/left-open'
 import type { DocumentedOperation, OwnDocument } from './own-documents'
@@ -68,7 +69,19 @@ function paired(
     for (const [end, start] of endingsOf(one))
       for (const operation of start ? (scanned.get(end) ?? []) : []) note(` ${start}`, operation, one)
   const [best] = [...found.values()].sort((one, other) => other.size - one.size)
-  return best && best.size >= Math.max(fewest, documented.length / 2) ? best : new Map()
+  return best && best.size >= Math.max(fewest, documented.length / 2) ? withoutRivals(best) : new Map()
+}
+
+/** Of `/orders/{id}` and `/orders/{rest}`, a document means the one whose variables it names. */
+function withoutRivals(
+  pairs: ReadonlyMap<ScanOperation, DocumentedOperation>,
+): Map<ScanOperation, DocumentedOperation> {
+  const isNamed = ([operation, said]: [ScanOperation, DocumentedOperation]) =>
+    templateNames(operation.path).join().endsWith(templateNames(said.path).join())
+  const ofEach = groupBy([...pairs], ([, said]) => said)
+  return new Map(
+    [...ofEach.values()].flatMap((rivals) => (rivals.some(isNamed) ? rivals.filter(isNamed) : rivals)),
+  )
 }
 
 const isGood = ({ statusCode }: { statusCode: string }) => /^(?:[23]|default$)/.test(statusCode)
