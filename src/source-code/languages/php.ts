@@ -412,14 +412,15 @@ function elements(node: Syntax): Expression {
   if (!isMap && !parts.some((one) => inner(one)?.type === 'variadic_unpacking')) {
     return { is: 'list', items: parts.map((one) => expression(inner(one))) }
   }
+  let next = 0
   return {
     is: 'object',
-    entries: parts.map((one, index): Entry => {
+    entries: parts.map((one): Entry => {
       const [key, value] = one.children
       if (value) return { key: expression(key), value: expression(value) }
       if (key?.type === 'variadic_unpacking') return { value: expression(key.children[0]) }
       const alone = expression(key)
-      return isMerged(alone) ? { value: alone } : { key: { is: 'constant', value: index }, value: alone }
+      return isMerged(alone) ? { value: alone } : { key: { is: 'constant', value: next++ }, value: alone }
     }),
   }
 }

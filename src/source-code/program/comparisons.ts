@@ -124,7 +124,7 @@ export class Comparisons {
       (scope.module.language === 'go' && (other?.is === 'function' || isSureError(other))) ||
       (/^(?:javascript|php)$/.test(scope.module.language) && isMade(other)) ||
       (scope.module.language === 'php' &&
-        (other?.is === 'instance' || (other?.is === 'shaped' && typeof other.schema.type === 'string')))
+        (isSurelyThere(other) || (other?.is === 'shaped' && typeof other.schema.type === 'string')))
     // `method.getAnnotation(Open.class) == null`, where it has one
     const isSure = other?.is === 'object' && other.isWhole && scope.module.language === 'java'
     return nothing >= 0 && (isSure || (isThere && this.settled.isSettled(parts[1 - nothing]!, scope)))
@@ -174,6 +174,10 @@ function choiceOf(value: Value): string | undefined {
 }
 
 const isMade = (value: Value | undefined) => /^(?:object|list|function|text|type)$/.test(value?.is ?? '')
+
+/** `?Order $order` may be nothing. */
+const isSurelyThere = (value: Value | undefined) =>
+  value?.is === 'instance' && !value.mayBeNone && value.typed.type.is !== 'nullable'
 
 const isWritten = (value: Value): boolean =>
   value.is === 'text' || (value.is === 'constant' && typeof value.value === 'number')

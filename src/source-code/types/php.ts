@@ -76,6 +76,7 @@ export const phpTypes: TypeRules = {
     if (field.hidden && !owner.methods.some(({ name }) => getter.test(name))) return undefined
     const isNullable = field.type?.is === 'nullable'
     const isChecked = markOf(field, 'NotBlank', 'NotNull')
+    const mayBeNull = namedArgument(markOf(field, 'NotBlank')?.args ?? [], 'allowNull')
     // `@return array{object: ?string}`: it is there, even if it is null.
     const isOfArray = owner.name === ''
     return {
@@ -84,6 +85,7 @@ export const phpTypes: TypeRules = {
         field.name,
       required:
         Boolean(isChecked) || !(field.optional || field.value || (isNullable && !isOfArray) || field.hidden),
+      refusesNull: isChecked !== undefined && !mayBeNull,
       schema: { ...described(field.doc?.replace(/^@.*$/gm, '').trim()), ...limits(field, known) },
     }
   },

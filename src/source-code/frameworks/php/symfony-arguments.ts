@@ -80,15 +80,16 @@ const mapped: Record<string, (given: Given) => void> = {
 
 export function argumentFor(reading: Reading, marks: Marks, parameter: Parameter, module: Module): Value {
   const { contract, tracer, route } = reading
-  const { type } = parameter
+  const { type: said } = parameter
+  const isNullable = said?.is === 'nullable'
+  const type = isNullable ? said.of : said
   const typed = type && { type, module }
   const meaning = typed && tracer.meanings.of(typed)
   const instance = typed ? tracer.instance(typed) : unknown
   const mark = parameter.marks.find(({ name }) => Object.hasOwn(mapped, name))
   if (mark) {
-    const isOptional = parameter.optional === true || type?.is === 'nullable'
-    const plain = type?.is === 'nullable' ? { type: type.of, module } : typed
-    mapped[mark.name]!({ reading, marks, mark, parameter, typed: plain, isOptional })
+    const isOptional = parameter.optional === true || isNullable
+    mapped[mark.name]!({ reading, marks, mark, parameter, typed, isOptional })
     return mark.name === 'MapUploadedFile' ? shaped(binary) : instance
   }
   if (meaning?.is === 'foreign' && /Request$/.test(meaning.name)) return outside('symfony.Request')
@@ -98,17 +99,19 @@ export function argumentFor(reading: Reading, marks: Marks, parameter: Parameter
     const [variable, field] = mappedIn(marks, parameter, route.path) ?? []
     // `#[VarName('name')] User $user`: a class of the program finds it, by whatever that is.
     const own = parameter.marks.find(({ name }) => name !== 'MapEntity')
-    const said = own && plainTextOf(marks.value(own))
-    if (said && variables.includes(said)) {
-      contract.replies.push({ status: '404' })
-      if (!contract.path.get(said).isSaid) contract.path.get(said).schema = texts
-      return instance
+    const named = own && plainTextOf(marks.value(own))
+    // `?Order $order` is null where there is none, and the code says what is answered then.
+    if (!isNullable) contract.replies.push({ status: '404' })
+    const found = isNullable && instance.is === 'instance' ? { ...instance, mayBeNone: true } : instance
+    if (named && variables.includes(named)) {
+      if (!contract.path.get(named).isSaid) contract.path.get(named).schema = texts
+      return found
     }
     const usual = [parameter.name, 'id'].find((one) => variables.includes(one))
     const last = variables.findLast((one) => !one.startsWith('_'))
     // `/rates/{rate}` brings the key of a `Rate $rate`, not its field of that name.
     noteEntity(reading, typed!, variable ?? usual ?? last, variable || !usual ? field : 'id')
-    return instance
+    return found
   }
   if (variables.includes(parameter.name)) {
     const input = contract.path.get(parameter.name)
@@ -119,14 +122,13 @@ export function argumentFor(reading: Reading, marks: Marks, parameter: Parameter
   return instance
 }
 
-/** An entity is looked up by what stands in the address, and may not be there. */
+/** An entity is looked up by what stands in the address. */
 function noteEntity(
   { contract, tracer }: Reading,
   typed: Typed,
   variable: string | undefined,
   field = variable,
 ): void {
-  contract.replies.push({ status: '404' })
   const input = variable === undefined ? undefined : contract.path.get(variable)
   const entity = classOf(tracer, tracer.instance(typed))
   if (!input || input.isSaid || !entity) return

@@ -1,12 +1,13 @@
 import { type JsonObject, recordOf } from '../../../base/record'
 import { formType } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
-import { type Input, outside, texts } from '../../program/values'
+import { type Input, isKnown, outside, texts, unknown } from '../../program/values'
 import { string } from '../../types/basics'
-import { methodNamed } from '../marks'
+import { Marks, methodNamed } from '../marks'
 import type { Reading } from '../routes'
 import { firewallsOf } from './symfony-access'
 import { askingCode, typeNamed } from './symfony-firewalls'
+import { answerReturned } from './symfony-responses'
 
 // Firewalls answer logins and logouts themselves: what stands in their controllers mostly never runs.
 
@@ -95,15 +96,22 @@ function loginAt(tracer: Tracing, path: string, name = ''): Found | undefined {
         return { method: 'POST', answer: (reading) => login(reading, rest, said) }
     }
   }
-  return name ? loginOfProgram(tracer, name) : undefined
+  return loginOfProgram(tracer, path, name)
 }
 
-/** A class of the program's own takes the form of a login: its code names the route, and reads the fields. */
-function loginOfProgram(tracer: Tracing, name: string): Found | undefined {
-  for (const { authenticators } of firewallsOf(tracer))
+const isLoginPath = /\/(?:log|sign)[-_]?in\/?$/i
+/** `$request->getPathInfo() === '/enter'`: it says itself where it is meant. */
+const saysWhere = /getPathInfo|getRequestUri|['"]_route['"]/
+
+/** A class of the program's own takes a password: its code names the route, or it stands before one that is a login. */
+function loginOfProgram(tracer: Tracing, path: string, name: string): Found | undefined {
+  for (const { authenticators, isAt } of firewallsOf(tracer))
     for (const one of authenticators) {
       const type = typeNamed(tracer, one)
-      if (!type || !new RegExp(`['"]${name}['"]`).test(askingCode(tracer, type))) continue
+      const source = type ? askingCode(tracer, type) : ''
+      const isNamed = name !== '' && new RegExp(`['"]${name}['"]`).test(source)
+      const isMeant = /password/i.test(source) && !saysWhere.test(source) && isLoginPath.test(path)
+      if (!type || (!isNamed && !(isMeant && isAt(path) === true))) continue
       const reads = methodNamed(tracer, type, 'authenticate') ?? methodNamed(tracer, type, 'getCredentials')
       if (!reads) continue
       return {
@@ -111,9 +119,15 @@ function loginOfProgram(tracer: Tracing, name: string): Found | undefined {
         answer(reading) {
           const { contract } = reading
           tracer.call(reads, [outside('symfony.Request')], type.module)
-          for (const [name, field] of contract.body.members)
+          for (const [name, field] of contract.body.members) {
             if (!/remember/i.test(name)) field.required = true
-          return replyTo(reading, {})
+            if (field.isUntold) field.schema = texts
+          }
+          const after = methodNamed(tracer, type, 'onAuthenticationSuccess')
+          const given = after ? tracer.call(after, [outside('symfony.Request')], type.module) : unknown
+          if (!isKnown(given)) return replyTo(reading, {})
+          answerReturned(reading, given, new Marks(tracer, type.module, type.code), [])
+          return 'answers'
         },
       }
     }
