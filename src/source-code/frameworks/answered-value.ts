@@ -1,5 +1,5 @@
-import { statusesWith } from '../program/by-status'
 import type { Contract } from '../program/contract'
+import { statusesWith } from '../program/given-back'
 import { textOf, unknown, type Value } from '../program/values'
 
 /** What a handler gives back is its answer, unless it has answered before and gives back nothing of its own. */

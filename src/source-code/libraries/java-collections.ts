@@ -1,9 +1,9 @@
-import { type Call, type Knowledge, methodsOf, type Native } from '../program/natives'
+import { keep } from '../program/builtins'
+import { type Knowledge, methodsOf, type Native } from '../program/natives'
 import {
   constant,
   eitherOf,
   isKnown,
-  type Located,
   list,
   membersOf,
   object,
@@ -34,13 +34,6 @@ const made: Native = ({ types, tracer, args: [other] }) => {
     ...(isKnown(held) && { each: held }),
     ...(other && one.is !== 'object' && !isSize(one) && { open: true }),
   }
-}
-
-export function keep({ tracer }: Call, one: Located<'object'>, name: string, value: Value): void {
-  const isSure = tracer.doubts <= (one.doubts ?? 0)
-  if (isSure) one.optional?.delete(name)
-  else if (!one.members.has(name)) one.optional = new Set([...(one.optional ?? []), name])
-  one.members.set(name, isSure ? value : eitherOf([value, one.members.get(name)]))
 }
 
 /** What only the running program chooses is no name: `sizes.put(isSmall ? "small" : "large", 1)` */

@@ -1,7 +1,8 @@
+import { keep } from '../program/builtins'
 import { type Call, type Knowledge, methodsOf, type Native } from '../program/natives'
 import { addTo, list, oneOf, outside, textOf, unknown, type Value } from '../program/values'
 import { each } from '../types/basics'
-import { keep, putInMap } from './java-collections'
+import { putInMap } from './java-collections'
 import { jsonText, parsed } from './java-json'
 
 // JSON that code puts together member by member: `new JSONObject().put("id", car.getId())`.

@@ -10,7 +10,9 @@ import {
 import { checked, Shape, shapeValue } from '../program/shape'
 import { isTrue, itemsOf, oneOf, outside, plainTextOf, shaped, unknown, type Value } from '../program/values'
 import { each, namedArgument, plain, string } from '../types/basics'
+import { orNull } from '../types/combined'
 import { allWritten, askedIn, sentFor, withoutSecrets, withSent } from '../types/given'
+import { nameOfSchema } from '../types/named-schemas'
 import { schemasOf } from '../types/schemas'
 import { readAsJson } from './python-bodies'
 import { withHooks } from './python-marshmallow-hooks'
@@ -85,7 +87,9 @@ export function schemaOfMade(one: Value): JsonObject | undefined {
 const schemaFor = (call: Call): JsonObject => {
   const self = oneOf(call.self)
   const made = self.is === 'outside' && self.path === madeSchema ? (self.data as Call).named : undefined
-  const schema = schemaOfMade(self) ?? schemasOf(call.tracer).ofValue(self)
+  const schemas = schemasOf(call.tracer)
+  const whole = schemaOfMade(self) ?? schemas.ofValue(self)
+  const schema = isTrue(call.named.get('partial')) ? schemas.partial(whole) : whole
   const isMany = isTrue(made?.get('many')) || isTrue(call.named.get('many'))
   return isMany ? { type: 'array', items: schema } : schema
 }
@@ -113,7 +117,31 @@ function dumpedBy(call: Call): JsonObject {
   const asked = askedIn(whole)
   return oneOf(call.args[0]).is === 'shaped' && asked.length < listOf(whole.required).length
     ? { ...whole, required: asked }
-    : schema
+    : withNullsOf(call.tracer, call.args[0], schema)
+}
+
+/** `note = db.Column(db.String)`: where an order has none, `fields.Str()` writes null. */
+function withNullsOf(tracer: Tracing, value: Value | undefined, schema: JsonObject): JsonObject {
+  const schemas = schemasOf(tracer)
+  if (schema.type === 'array') {
+    const items = recordOf(schema.items)
+    const all = withNullsOf(tracer, tracer.itemsOf(value ?? unknown)[0], items)
+    return all === items ? schema : { ...schema, items: all }
+  }
+  const one = oneOf(value)
+  if (one.is !== 'instance') return schema
+  const columns = recordOf(schemas.resolved(schemas.ofValue(one)).properties)
+  const whole = schemas.resolved(schema)
+  const mayLack = (name: string) => [recordOf(columns[name]).type].flat().includes('null')
+  const properties = Object.entries(recordOf(whole.properties))
+  if (!properties.some(([name]) => mayLack(name))) return schema
+  const written = {
+    ...whole,
+    properties: Object.fromEntries(
+      properties.map(([name, said]) => [name, mayLack(name) ? orNull(recordOf(said)) : said]),
+    ),
+  }
+  return schema.$ref ? schemas.named(nameOfSchema(schema), written) : written
 }
 
 const autoSchemas = ['marshmallow_sqlalchemy', 'flask_marshmallow.Marshmallow()'].flatMap((home) =>

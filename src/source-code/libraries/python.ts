@@ -74,13 +74,30 @@ const dictionary: Native = ({ args, named }) => {
   const pairs = membersOf(args[0]).size > 0 ? [...membersOf(args[0])] : pairsIn(args[0])
   const others = itemsOf(args[0]).flatMap((pair) => (isUnnamed(pair) ? [pair.items[1]] : []))
   const made = object([...pairs, ...named])
+  // `dict(filter(lambda pair: pair[1] is not None, order.items()))`
+  const isSifted = pairs.length > 0 && copied.is === 'list' && copied.open
+  if (isSifted) made.optional = new Set(pairs.map(([name]) => name))
   if (others.length === 0) return made
   return made.members.size > 0 ? { ...made, open: true } : { ...made, each: eitherOf(others) }
 }
 
 /** `partial(app.register_blueprint, api)` is that function with a part of what it takes. */
-export const partly = 'functools.partially'
+const partly = 'functools.partially'
 const partial: Native = (call) => outside(partly, { data: call })
+
+/** A function that has got a part of what it takes: it asks for the rest, and needn't be given what has a name. */
+export function behindPartial(value: Value): Value {
+  if (value.is !== 'outside' || value.path !== partly) return value
+  const { args, named } = value.data as Call
+  const to = behindPartial(oneOf(args[0]))
+  if (to.is !== 'function') return to
+  const parameters = to.code.parameters
+    .slice(args.length - 1)
+    .map((one) =>
+      named.has(one.name) ? { ...one, value: one.value ?? { is: 'other' as const, parts: [] } } : one,
+    )
+  return { ...to, code: { ...to.code, parameters } }
+}
 
 const partially: Native = ({ tracer, data, args, named, module, line }) => {
   const { args: given, named: givenNames } = data as Call

@@ -131,6 +131,7 @@ export class Assignments {
         owner.keys.set(name, at)
       }
       if (name === undefined) notePut(owner, at, value)
+      else this.branches.way.put(owner, name)
       if (this.branches.doubts > 0) this.members.doubt(owner, name)
       const isChange =
         owner.like !== undefined &&

@@ -8,6 +8,20 @@ export class OwnWay {
   /** `if (…) $rules['key'] = 'required'; elseif (…) $rules['key'] = 'required'`: still, neither may be taken. */
   readonly repeated: [Set<string>, string][] = []
 
+  readonly #put = new Map<Value, Set<string>>()
+
+  constructor(readonly around?: OwnWay) {}
+
+  /** `data['count'] = 0` */
+  put(owner: Value, name: string): void {
+    this.#put.set(owner, (this.#put.get(owner) ?? new Set()).add(name))
+  }
+
+  /** Whether it has surely been put there, here or on the way to here. */
+  hasPut(owner: Value, name: string): boolean {
+    return this.#put.get(owner)?.has(name) || (this.around?.hasPut(owner, name) ?? false)
+  }
+
   leave(): void {
     for (const one of this.begun) one.optional = new Set(one.members.keys())
     for (const [optional, name] of this.repeated) optional.add(name)

@@ -445,11 +445,16 @@ export const builtins: Knowledge = {
         return list([...membersOf(self).values(), ...each], each.length > 0)
       }),
       ...each('keys keySet', ({ self }) => list(keysOf(self))),
-      update: ({ self, args, named }) => {
+      update: ({ tracer, self, args, named }) => {
         const one = oneOf(self)
         if (one.is !== 'object') return undefined
         const more = oneOf(args[0])
-        for (const [name, value] of [...membersOf(more), ...named]) one.members.set(name, value)
+        for (const [name, value] of [...membersOf(more), ...named]) {
+          const isNew = !one.members.has(name)
+          keep({ tracer }, one, name, value)
+          if (isNew && more.is === 'object' && more.optional?.has(name))
+            one.optional = new Set([...(one.optional ?? []), name])
+        }
         if (more.is === 'object' && more.each && one.members.size === 0) one.each = more.each
         else if (args[0] && (more.is !== 'object' || more.each || more.open)) one.open = true
         return undefined
@@ -476,6 +481,19 @@ export const builtins: Knowledge = {
 export const entriesOf = (value: Value | undefined): Value => {
   const keys = keysOf(value)
   return list([...membersOf(value).values()].map((member, index) => list([keys[index]!, member])))
+}
+
+/** What is put there on some ways alone may be missing. */
+export function keep(
+  { tracer }: Pick<Call, 'tracer'>,
+  one: Located<'object'>,
+  name: string,
+  value: Value,
+): void {
+  const isSure = tracer.doubts <= (one.doubts ?? 0)
+  if (isSure) one.optional?.delete(name)
+  else if (!one.members.has(name)) one.optional = new Set([...(one.optional ?? []), name])
+  one.members.set(name, isSure ? value : eitherOf([value, one.members.get(name)]))
 }
 
 /** An object with the members of all; one that we don't know leaves it open. */

@@ -444,8 +444,8 @@ export class Expressions {
 
   /** @param given what it is where it stands, as for the elements of a list whose type says it for all */
   #object(one: Extract<Expression, { is: 'object' }>, scope: Scope, given?: Typed): Value {
-    const made = object([])
     const { module, parent } = scope
+    const made: Located<'object'> = { ...object([]), doubts: this.tracer.doubts }
     const isOfAnswer = this.tracer.contract.isAnswering && parent && module.state === 'done'
     if (isOfAnswer && module.language === 'javascript') this.members.written.add(made.members)
     const typed = one.type && one.type.is !== 'unknown' ? typedIn(scope, one.type) : given

@@ -14,12 +14,13 @@ import { askedBeside } from './asked-beside'
 import { type Assignments, isOfAnswer } from './assignments'
 import { type Branches, OwnWay } from './branches'
 import { entriesOf } from './builtins'
-import { byStatus, withStatus } from './by-status'
+import { byStatus } from './by-status'
 import { isCaught } from './caught'
 import type { Contract } from './contract'
 import { fill, filledIf } from './filled'
 import { mayBeOf } from './fitting-type'
 import type { Following, Frame } from './following'
+import { asItIs, withStatus } from './given-back'
 import { fieldsIn } from './meanings'
 import type { Members } from './members'
 import { asksForError, chosenIn, errorsIn, inputsMissedIn, missedIn } from './missed'
@@ -231,7 +232,7 @@ export class Statements {
         this.branches.doubts += doubt
         this.branches.ownDoubts += doubt
         const around = this.branches.way
-        if (doubt > 0) this.branches.way = new OwnWay()
+        if (doubt > 0) this.branches.way = new OwnWay(around)
         const ends = this.execute(body, inner, frame)
         for (const [name, value] of narrowed) if (inner.names.get(name) === value) inner.names.delete(name)
         if (parted?.failing) others.set(parted.name, parted.failing)
@@ -366,8 +367,10 @@ export class Statements {
         return false
       case 'return': {
         const value = this.#returned(one.value, scope, frame)
-        const isSetBefore = /^(?:javascript|python)$/.test(scope.module.language)
-        frame.returned.push(isSetBefore ? withStatus(this.tracer, value) : value)
+        const { language } = scope.module
+        const isEarly = language === 'python' && this.branches.ownDoubts > 0
+        const given = isEarly ? asItIs(this.tracer, value, this.branches.way) : value
+        frame.returned.push(/^(?:javascript|python)$/.test(language) ? withStatus(this.tracer, given) : given)
         return true
       }
       case 'give':
@@ -388,7 +391,7 @@ export class Statements {
         // `catch { body = {} }`: what was there before may still be.
         const around = this.branches.way
         const doubt = one.catches === undefined ? 0 : 1
-        if (doubt > 0) this.branches.way = new OwnWay()
+        if (doubt > 0) this.branches.way = new OwnWay(around)
         this.branches.ownDoubts += doubt
         this.branches.catching += doubt
         // `const { error } = request.query; try { … } catch (error) { … }`: two things of one name.

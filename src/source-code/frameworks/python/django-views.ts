@@ -1,6 +1,6 @@
-import { partly } from '../../libraries/python'
+import { behindPartial } from '../../libraries/python'
 import { formType, isMethod } from '../../program/contract'
-import type { Call, Tracing } from '../../program/natives'
+import type { Tracing } from '../../program/natives'
 import {
   allOf,
   isTrue,
@@ -111,8 +111,8 @@ function inPlaceOf(tracer: Tracing, given: Value): Value {
 }
 
 /** `path('news', NewsFeed())`: an object answers as one of its methods does; so does a function that has got a part of what it takes. */
-function calledIn(tracer: Tracing, value: Value): Value {
-  if (value.is === 'outside' && value.path === partly) return oneOf((value.data as Call).args[0])
+function calledIn(tracer: Tracing, given: Value): Value {
+  const value = behindPartial(given)
   const type = value.is === 'object' || value.is === 'instance' ? typeOf(tracer, value) : unknown
   if (type.is !== 'type') return value
   const own = methodNamed(tracer, type, '__call__')

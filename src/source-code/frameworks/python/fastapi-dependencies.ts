@@ -1,4 +1,5 @@
 import type { Argument, Expression, FunctionCode, Parameter } from '../../code'
+import { behindPartial } from '../../libraries/python'
 import type { Meaning } from '../../program/meanings'
 import type { Tracing } from '../../program/natives'
 import {
@@ -67,7 +68,9 @@ function madeBy(tracer: Tracing, value: Expression, scope: Scope): Source | unde
 /** `Depends(user)` stands for that function, type or scheme; `Depends()` alone for what the type says. */
 export function dependedOn(reading: Reading, value: Value, typed?: Typed, of?: Parameter): Value {
   const one = oneOf(value)
-  const said = one.is === 'outside' && one.path === 'fastapi.dependency' ? oneOf(one.data as Value) : one
+  const said = behindPartial(
+    one.is === 'outside' && one.path === 'fastapi.dependency' ? oneOf(one.data as Value) : one,
+  )
   const isItself = said.is === 'function' && of !== undefined && said.code.parameters.includes(of)
   const on = isItself ? loadedAs(reading, said) : said
   if (on.is !== 'unknown' || !typed) return on

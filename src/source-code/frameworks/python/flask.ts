@@ -1,4 +1,5 @@
 import { templateNames } from '../../../openapi/path-template'
+import { behindPartial } from '../../libraries/python'
 import { forgetBytes, plainBody, uploads } from '../../libraries/python-bodies'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { Noted, once } from '../../program/once'
@@ -194,7 +195,7 @@ function noteGuards(reading: Reading, owner?: Value): void {
   showAddress(reading, reading.path)
   showName(contract, route)
   for (const guard of reading.guards) {
-    const one = oneOf(guard)
+    const one = behindPartial(oneOf(guard))
     if (one.is === 'function') {
       contract.guards.push(...decoratorsOf(tracer, one), guardOf(tracer, one))
     } else if (one.is === 'outside' && one.path !== around) contract.guards.push(foreignGuard(one))
