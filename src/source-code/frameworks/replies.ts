@@ -1,24 +1,50 @@
 import type { Contract, Reply } from '../program/contract'
 import type { Call, Tracing } from '../program/natives'
 import { once } from '../program/once'
-import { object, oneOf, outside, type Value } from '../program/values'
+import { keyOf, object, oneOf, outside, type Value } from '../program/values'
 import { isEmpty } from '../types/left-open'
 import { followedApart } from './followed-apart'
 import type { Reading } from './routes'
 import { statusOf, statusOfError } from './status'
 
-const errorHandlers = once((): ((error: Value) => void)[] => [])
+/** What answers errors: all, or those of one class, told by its key. */
+interface ErrorHandler {
+  of?: string
+  answer(error: Value): void
+}
+
+const errorHandlers = once((): ErrorHandler[] => [])
 
 /** `app.onError((error, context) => …)`, which answers what handlers throw. */
 export function noteErrorHandler({ tracer, module }: Call, handler: Value, given: readonly string[]): void {
   const args = given.map((one) => outside(one))
-  errorHandlers(tracer).push((error) => tracer.call(handler, [error, ...args], module))
+  errorHandlers(tracer).push({ answer: (error) => tracer.call(handler, [error, ...args], module) })
 }
 
-/** What the program's own handler answers to an error, if that is the only one and has one status for it. */
-function saidOfError(tracer: Tracing, error: Value): readonly Reply[] {
-  const [answer, ...others] = errorHandlers(tracer)
-  if (!answer || others.length > 0) return []
+/** `@app.exception_handler(NotHere)` answers errors of that class, and of those below it. */
+export const noteHandlerOf = (tracer: Tracing, of: string, answer: ErrorHandler['answer']): void =>
+  void errorHandlers(tracer).push({ of, answer })
+
+function handlerFor(tracer: Tracing, error: Value): ErrorHandler | undefined {
+  const all = errorHandlers(tracer)
+  const one = oneOf(error)
+  let typed = all.length > 0 && one.is === 'object' && one.type ? [one.type] : []
+  for (let depth = 0; typed.length > 0 && depth < 10; depth++) {
+    const classes = typed.flatMap((type) => {
+      const meaning = tracer.meanings.of(type)
+      return meaning.is === 'defined' ? [meaning] : []
+    })
+    const keys = classes.map(({ code, module }) => keyOf({ is: 'type', code, module, statics: new Map() }))
+    const found = all.findLast(({ of }) => of !== undefined && keys.includes(of))
+    if (found) return found
+    typed = classes.flatMap((meaning) => tracer.meanings.bases(meaning))
+  }
+  const [only, ...others] = all
+  return others.length === 0 && only?.of === undefined ? only : undefined
+}
+
+/** What the program's own handler answers to an error, if it has one status for it. */
+function saidBy(tracer: Tracing, { answer }: ErrorHandler, error: Value): readonly Reply[] {
   const { contract: own } = followedApart(tracer, tracer.contract.anonymous(), mostSteps, () => answer(error))
   const isOne = !own.isStatusOpen && new Set(own.replies.map(({ status }) => status)).size === 1
   return isOne ? own.replies : []
@@ -28,15 +54,27 @@ const mostSteps = 2000
 /** Errors with a status are answers, too. */
 export function replyToErrors({ tracer, contract }: Pick<Reading, 'tracer' | 'contract'>): void {
   for (const error of tracer.thrown) {
-    const said = saidOfError(tracer, error)
+    const handler = handlerFor(tracer, error)
+    const said = handler ? saidBy(tracer, handler, error) : []
+    const [first] = said
     // `{ code: 401, message: 'Who?' }` with the usual status is an answer like any other.
-    const isUsual = said[0]?.status.startsWith('2')
-    if (isUsual) contract.replies.push(...said)
-    const status = isUsual ? undefined : statusOfError(error) && (said[0]?.status ?? statusOfError(error))
+    const isWhole =
+      first && (handler?.of !== undefined ? first.status !== 'default' : first.status.startsWith('2'))
+    if (isWhole) contract.replies.push(...said)
+    const own = isWhole ? undefined : (statusOfClass(tracer, error) ?? statusOfError(error))
+    const status = own && (first?.status ?? own)
     if (status && !contract.replies.some((reply) => reply.status === status))
       contract.replies.push({ status })
   }
   tracer.thrown = []
+}
+
+/** `class Taken(APIException): status_code = 409` */
+function statusOfClass(tracer: Tracing, error: Value): string | undefined {
+  const one = oneOf(error)
+  const module = one.is === 'object' ? one.type?.module : undefined
+  if (module?.language !== 'python') return undefined
+  return ['status_code', 'code'].map((name) => statusOf(tracer.member(one, name, module))).find(Boolean)
 }
 
 /** `const error = new Error('No such car'); error.statusCode = 404` */

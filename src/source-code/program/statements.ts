@@ -577,7 +577,10 @@ export class Statements {
     const caught = this.#caughtIn?.frame === frame ? this.#caughtIn : undefined
     const isAgain = one.again || (value?.is === 'name' && value.name === caught?.name)
     if (caught && isAgain && caught.errors.length > 0) return caught.errors
-    return value ? [this.tracer.evaluate(value, scope)] : []
+    if (!value) return []
+    const error = this.tracer.evaluate(value, scope)
+    // `raise NotFound` makes one of that class.
+    return [error.is === 'type' ? this.tracer.call(error, [], scope.module) : error]
   }
 
   #returned(given: Expression | undefined, scope: Scope, { returned }: Frame): Value {

@@ -10,8 +10,7 @@ type Marked = JsonObject & { [given]?: readonly string[] }
 export const givenIn = (schema: JsonObject): readonly string[] => (schema as Marked)[given] ?? []
 
 /** A part of a schema: the names that it requires only of answers. */
-export const withGiven = (names: readonly string[]): JsonObject =>
-  names.length > 0 ? ({ [given]: names } as JsonObject) : {}
+export const withGiven = (names: readonly string[]): JsonObject => ({ [given]: names }) as JsonObject
 
 /** A thing of the model has all fields, also those that nothing has to be sent for. */
 export function allWritten(

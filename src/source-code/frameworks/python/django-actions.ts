@@ -106,7 +106,12 @@ export function readAction(reading: Reading, view: View, action: string, own?: L
   readPermissions(reading, own?.code, view, action)
   actionNow.set(reading.tracer, action)
   noteKeys(reading, new Map([[lookupOf(reading.tracer, view), view]]))
-  actAsUsual(reading, view, action, own, own !== undefined && followView(reading, view) !== undefined)
+  const isAlsoUsual = own !== undefined && followView(reading, view) !== undefined
+  const { contract } = reading
+  // `def update(self, request, pk): raise MethodNotAllowed('PUT')`
+  const isShut = own !== undefined && !isAlsoUsual && contract.replies.length > 0
+  if (isShut && contract.replies.every(({ status }) => status === '405')) contract.alwaysFails = true
+  actAsUsual(reading, view, action, own, isAlsoUsual)
 }
 
 /** `def get_serializer(…): if isinstance(data, list): kwargs['many'] = True`: a view may take and make several at once. */

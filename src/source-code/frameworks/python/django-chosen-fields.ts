@@ -17,6 +17,22 @@ const takesOut =
 /** `self.fields['note'].required = False` */
 const changesNeed = /\bfields\[['"](\w+)['"]\]\.required\s*=\s*(True|False)/g
 
+/** `fields['key'].write_only = True` */
+const hides = /^([ \t]*)(?:self\.)?fields\[['"](\w+)['"]\]\.(read|write)_only\s*=\s*True/gm
+
+const loop = /^([ \t]*)for (\w+) in (\w+|[([][^)\]]*[)\]]):\n((?:\1[ \t]+\S.*(?:\n|$))+)/gm
+
+/** `for name in NEEDED: fields[name].required = True`, written out for each. */
+const unrolled = (tracer: Tracing, { module }: Located<'type'>, source: string): string =>
+  source.replace(loop, (whole, start: string, variable: string, over: string, body: string) => {
+    const all = /^\w/.test(over)
+      ? itemsOf(tracer.evaluate({ is: 'name', name: over }, module.scope)).map(plainTextOf)
+      : [...over.matchAll(/['"](\w+)['"]/g)].map(([, name]) => name)
+    if (all.includes(undefined)) return whole
+    const lines = body.replace(/^[ \t]+/, start).replaceAll(/\n[ \t]+(?=\S)/g, `\n${start}`)
+    return all.map((name) => lines.replaceAll(`[${variable}]`, `['${name}']`)).join('')
+  })
+
 /** `COERCE_DECIMAL_TO_STRING = False`: prices are numbers. */
 function withNumbers(tracer: Tracing, schema: JsonObject): JsonObject {
   const said = membersOf(settingsOf(tracer)).get('COERCE_DECIMAL_TO_STRING')
@@ -47,20 +63,27 @@ function sourcesOf(
   return isOwn ? [source, ...above] : above
 }
 
+interface AddedField {
+  name: string
+  value: Expression
+  /** Only some get it: `if user.is_staff: …` */
+  isForSome: boolean
+}
+
 /** `self.fields['total'] = SerializerMethodField()` */
-export function addedWhileMade(
-  tracer: Tracing,
-  type: Located<'type'>,
-): { name: string; value: Expression }[] {
-  const added = (body: readonly Statement[]): { name: string; value: Expression }[] =>
+export function addedWhileMade(tracer: Tracing, type: Located<'type'>): AddedField[] {
+  const added = (body: readonly Statement[], isForSome = false): AddedField[] =>
     body.flatMap((one) => {
-      if (one.is === 'ways') return one.ways.flatMap((way) => added(way.body))
-      if (one.is === 'block') return added(one.body)
+      if (one.is === 'ways') return one.ways.flatMap((way) => added(way.body, true))
+      if (one.is === 'block') return added(one.body, isForSome)
       if (one.is !== 'set' || one.to.is !== 'item' || one.to.at.is !== 'text') return []
-      const isField = one.to.of.is === 'member' && one.to.of.name === 'fields'
-      return isField ? [{ name: one.to.at.value, value: one.value }] : []
+      const { of } = one.to
+      const isField = (of.is === 'member' || of.is === 'name') && of.name === 'fields'
+      // `fields['from'] = fields.pop('from_')` only has another name.
+      const isOld = one.value.is === 'call' && one.value.to.is === 'member' && one.value.to.name === 'pop'
+      return isField && !isOld ? [{ name: one.to.at.value, value: one.value, isForSome }] : []
     })
-  return added(methodNamed(tracer, type, '__init__')?.code.body ?? [])
+  return ['__init__', 'get_fields'].flatMap((name) => added(methodNamed(tracer, type, name)?.code.body ?? []))
 }
 
 /** `self.fields['from'] = self.fields.pop('from_')`, as that is no name in Python */
@@ -69,21 +92,33 @@ const renames = /\bfields\[['"](\w+)['"]\]\s*=\s*self\.fields\.pop\(\s*['"](\w+)
 /** The fields that are left, and those that may be missing, since only some requests have them taken out. */
 export function asMade(tracer: Tracing, type: Located<'type'>, whole: JsonObject): JsonObject {
   let schema = withNumbers(tracer, whole)
-  const [out, perhaps, more] = [new Set<string>(), new Set<string>(), new Set<string>()]
-  for (const source of ['__init__', 'get_fields'].flatMap((name) => sourcesOf(tracer, type, name))) {
+  const [out, perhaps, asked] = [new Set<string>(), new Set<string>(), new Map<string, boolean>()]
+  const sources = ['__init__', 'get_fields'].flatMap((name) => sourcesOf(tracer, type, name))
+  for (const source of sources.map((one) => unrolled(tracer, type, one))) {
     const outer = /^([ \t]*)\S.*\n/.exec(source)?.[1]?.length ?? 0
     const inner = /\n([ \t]+)\S/.exec(source)?.[1]?.length ?? outer
     for (const [, depth = '', popped, deleted] of source.matchAll(takesOut))
       (depth.length <= inner ? out : perhaps).add((popped ?? deleted)!)
     for (const [, name, before] of source.matchAll(renames)) schema = renamed(schema, before!, name!)
-    for (const [, field, isNeeded] of source.matchAll(changesNeed))
-      (isNeeded === 'True' ? more : perhaps).add(field!)
+    for (const [, field, isNeeded] of source.matchAll(changesNeed)) asked.set(field!, isNeeded === 'True')
+    for (const [, depth = '', name = '', way] of source.matchAll(hides)) {
+      const known = recordOf(schema.properties)
+      if (depth.length > inner || !Object.hasOwn(known, name)) continue
+      const one = { ...recordOf(known[name]), [`${way}Only`]: true }
+      schema = { ...schema, properties: { ...known, [name]: one } }
+    }
   }
-  if (out.size + perhaps.size + more.size === 0) return schema
+  if (out.size + perhaps.size + asked.size === 0) return schema
   const left = Object.entries(recordOf(schema.properties)).filter(([name]) => !out.has(name))
   const required = listOf(schema.required).filter((name) => !out.has(`${name}`) && !perhaps.has(`${name}`))
-  const added = left.flatMap(([name]) => (more.has(name) && !required.includes(name) ? [name] : []))
-  return { ...schema, properties: Object.fromEntries(left), required: [...required, ...added] }
+  const added = left.flatMap(([name]) => (asked.get(name) && !required.includes(name) ? [name] : []))
+  const given = required.map(String).filter((name) => !(asked.get(name) ?? !givenIn(schema).includes(name)))
+  return {
+    ...schema,
+    ...withGiven(given),
+    properties: Object.fromEntries(left),
+    required: [...required, ...added],
+  }
 }
 
 function renamed(schema: JsonObject, before: string, name: string): JsonObject {

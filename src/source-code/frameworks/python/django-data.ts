@@ -507,10 +507,12 @@ const withMethods: Derived = (type, own, tracer) => {
   return { ...own, properties }
 }
 
-/** Some answers have the fields, too, that a serializer gets while it is made. */
+/** Fields that a serializer gets while it is made, in place of others or beside them, and perhaps only for some. */
 function withAdded(type: Located<'type'>, whole: JsonObject, tracer: Tracing): JsonObject {
   const known = recordOf(whole.properties)
-  const added = addedWhileMade(tracer, type).filter(({ name }) => !Object.hasOwn(known, name))
+  const added = addedWhileMade(tracer, type).filter(
+    ({ name, isForSome }) => !isForSome || !Object.hasOwn(known, name),
+  )
   if (added.length === 0) return whole
   const schemas = added.map(({ name, value }) => [
     name,

@@ -1,6 +1,7 @@
 import { type JsonObject, listOf, recordOf } from '../../../base/record'
 import { type Knowledge, methodsOf, type Native, type Tracing } from '../../program/natives'
 import {
+  instanceOf,
   isTrue,
   type Located,
   membersOf,
@@ -9,12 +10,15 @@ import {
   outside,
   plainTextOf,
   shaped,
+  unknown,
+  type Value,
 } from '../../program/values'
 import { string } from '../../types/basics'
 import { askedIn, sentFor } from '../../types/given'
 import { schemasOf } from '../../types/schemas'
 import { methodNamed } from '../marks'
 import type { Reading } from '../routes'
+import { classNamed } from './django-authentication'
 import { attribute, type View } from './django-classes'
 import { settingNamed } from './django-settings'
 import { admit } from './django-sign-in'
@@ -49,9 +53,28 @@ const views: Record<string, [asked: string, given: string]> = {
 
 export const handsOutTokens = (name: string): boolean => Object.hasOwn(views, name)
 
+const modelOfUsers = ({ tracer, route }: Reading): Value =>
+  oneOf(tracer.call(outside('django.contrib.auth.get_user_model'), [], route.module))
+
+/** `SIMPLE_JWT = {'TOKEN_OBTAIN_SERIALIZER': 'shop.tokens.Pair'}` */
+function saidIn({ tracer, route }: Reading, settings: string, name: string): Value | undefined {
+  const said = membersOf(settingNamed(tracer, settings)).get(name)
+  return said && oneOf(classNamed(tracer, said, route.module))
+}
+
+/** What the program's own function makes of a token: `JWT_AUTH = {'JWT_RESPONSE_PAYLOAD_HANDLER': 'shop.tokens.answer'}` */
+function answerOfOwn(reading: Reading): Value | undefined {
+  const { tracer, route } = reading
+  const own = saidIn(reading, 'JWT_AUTH', 'JWT_RESPONSE_PAYLOAD_HANDLER')
+  const user = modelOfUsers(reading)
+  const args = [shaped(string), user.is === 'type' ? instanceOf(user) : unknown]
+  return own && (own.is === 'function' ? tracer.call(own, args, route.module) : unknown)
+}
+
 /** `USERNAME_FIELD = 'email'` */
-function nameOfUsers({ tracer, route }: Reading): string {
-  const model = oneOf(tracer.call(outside('django.contrib.auth.get_user_model'), [], route.module))
+function nameOfUsers(reading: Reading): string {
+  const { tracer } = reading
+  const model = modelOfUsers(reading)
   return (model.is === 'type' && plainTextOf(attribute(tracer, model, 'USERNAME_FIELD'))) || 'username'
 }
 
@@ -61,19 +84,22 @@ export function answerToken(reading: Reading, name: string, view?: View): void {
   const [asked, given] = views[name]!
   const isRenewed = isTrue(membersOf(settingNamed(tracer, 'SIMPLE_JWT')).get('ROTATE_REFRESH_TOKENS'))
   contract.isFollowed = true
-  const own = view && attribute(tracer, view, 'serializer_class')
+  const own = view
+    ? attribute(tracer, view, 'serializer_class')
+    : name === 'TokenObtainPairView' && saidIn(reading, 'SIMPLE_JWT', 'TOKEN_OBTAIN_SERIALIZER')
   const taken = texts(asked.replace(/^name\b/, () => nameOfUsers(reading)))
   const schemas = schemasOf(tracer)
   // `class LoginSerializer(AuthTokenSerializer): code = CharField(required=False)`
-  const more = own?.is === 'type' ? sentFor(schemas.resolved(schemas.ofValue(own))) : {}
+  const more = own && own.is === 'type' ? sentFor(schemas.resolved(schemas.ofValue(own))) : {}
   contract.bodyAs('application/json').schema = {
     ...taken,
     properties: { ...recordOf(taken.properties), ...recordOf(more.properties) },
     required: [...new Set([...listOf(taken.required), ...askedIn(more)])],
   }
   const schema = texts(given.replace(/ (\w+)\?/, isRenewed ? ' $1' : ''))
-  const written = own?.is === 'type' && name.startsWith('Token') && writtenBy(tracer, own)
-  contract.reply({ status: '200', schema: written || schema })
+  const written = own && own.is === 'type' && name.startsWith('Token') && writtenBy(tracer, own)
+  const value = name.endsWith('_jwt_token') ? answerOfOwn(reading) : undefined
+  contract.reply({ status: '200', ...(value ? { value } : { schema: written || schema }) })
   admit(reading, 'public', true)
 }
 

@@ -16,9 +16,10 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
-import { withoutSecrets, withSent } from '../../types/given'
+import { sentFor, withoutSecrets, withSent } from '../../types/given'
 import { isEmpty } from '../../types/left-open'
 import { schemasOf } from '../../types/schemas'
+import { sourceOf } from '../handler-code'
 import { methodNamed } from '../marks'
 
 // Serializers that write their data in a way of their own, `def to_representation(self, order)`, and read it as usual.
@@ -43,13 +44,29 @@ function madeOf(tracer: Tracing, type: Located<'type'>, schema: JsonObject): Val
   return made
 }
 
-/** Adds to a description of a serializer what its own `to_representation` makes of it. */
+/** `def to_internal_value(self, data): return super().to_internal_value({'word': data})` takes something else than its fields. */
+function takesOther(tracer: Tracing, type: Located<'type'>): boolean {
+  const method = methodNamed(tracer, type, 'to_internal_value')
+  const data = method?.code.parameters.find(({ name }) => name !== 'self')?.name
+  if (!method || !data) return false
+  const source = sourceOf(tracer, method)
+  const isHandedOn = new RegExp(`\\.to_internal_value\\(\\s*${data}\\s*\\)`).test(source)
+  const isChanged = new RegExp(
+    `\\b${data}(?:\\[[^\\]]*\\])?\\s*=[^=]|\\b${data}\\.(?:pop|update|setdefault)\\(`,
+  )
+  return !isHandedOn || isChanged.test(source)
+}
+
+/** Adds to a description of a serializer what its own `to_representation` and `to_internal_value` make of it. */
 export const withOwnWriting =
   (describe: Derived): Derived =>
   (type, own, tracer) => {
     const schema = describe(type, own, tracer)
+    const taken: JsonObject = takesOther(tracer, type)
+      ? { ...sentFor(schema), 'x-discovery-incomplete': ['type'] }
+      : schema
     const method = methodNamed(tracer, type, 'to_representation')
-    if (!method) return withoutSecrets(schema)
+    if (!method) return withoutSecrets(taken === schema ? schema : withSent(schema, taken))
     // What it looks at on the way is no part of the request that is being answered.
     const [before, { contract }] = [usualNow.in(tracer), tracer]
     usualNow.set(tracer, schema)
@@ -66,7 +83,7 @@ export const withOwnWriting =
     // `written[name] = value` for all fields leaves open what their names are.
     const isMap = written.additionalProperties !== undefined && isEmpty(recordOf(written.properties))
     const isOpen = isEmpty(written) || written.type === 'null' || isMap
-    return withSent(isOpen ? { ...schema, 'x-discovery-incomplete': ['type'] } : written, schema)
+    return withSent(isOpen ? { ...schema, 'x-discovery-incomplete': ['type'] } : written, taken)
   }
 
 /** An object that the program may add to, and take from. */

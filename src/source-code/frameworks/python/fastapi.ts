@@ -40,6 +40,7 @@ import { braces } from '../path-styles'
 import { replyToErrors } from '../replies'
 import { type Reading, type Router, Routers, routerIn, routerValue, routerWith } from '../routes'
 import { statusOf } from '../status'
+import { adds, errorHandling, marks, noteListed } from './error-handlers'
 import { askedBy, calledOf, dependedOn, parametersOf, scopeOf, sourceOf } from './fastapi-dependencies'
 import { aliasOf, isNoneAtFirst, noteGuards } from './fastapi-guards'
 import { askForPage, pageIn, paginationCalls } from './fastapi-pagination'
@@ -85,6 +86,7 @@ const make =
       ],
     })
     const value = routerValue(isApp ? routers[0]! : routers[1]!, router)
+    noteListed(call, answersErrors)
     // What runs when the application starts may add routes to it.
     const first = oneOf(named.get('lifespan'))
     if (first.is === 'function') tracer.call(first, [value], call.module)
@@ -99,6 +101,14 @@ function rootIn(named: Named): string {
 }
 
 const tagsIn = (named: Named) => itemsOf(named.get('tags')).flatMap((one) => plainTextOf(one) ?? [])
+
+const answersErrors = {
+  given: [outside('fastapi.Request')],
+  answer: ({ contract }: Tracing, value: Value) => {
+    const response = responseIn(value)
+    if (response) contract.reply(response)
+  },
+}
 
 /** What `@app.websocket('/chat')` is kept as. */
 const upgrading = 'websocket'
@@ -557,6 +567,8 @@ export const fastapi: Framework = {
         return unknown
       },
       include_router: include,
+      exception_handler: marks(answersErrors),
+      add_exception_handler: adds(answersErrors),
       mount: (call) => {
         const router = routerIn(call.args[1] ?? call.named.get('app'))
         const path = pathIn(call.args[0] ?? call.named.get('path'))
@@ -566,6 +578,7 @@ export const fastapi: Framework = {
     }),
     ...middleware(routers, style),
     ...accounts.calls,
+    ...errorHandling,
     'fastapi.decorator': decorated,
     ...methodsOf(
       ['fastapi', 'fastapi.params', 'fastapi.param_functions'],

@@ -38,6 +38,7 @@ import { statusOf } from '../status'
 import { answererOf, guardOf, noteAround } from './anonymous'
 import { failsAt } from './arguments'
 import { foreignBases } from './django-classes'
+import { adds, errorHandling, marks } from './error-handlers'
 import { answer, nameUsual } from './flask-answers'
 import { builderCalls } from './flask-appbuilder'
 import { classfulCalls } from './flask-classful'
@@ -440,6 +441,11 @@ function appIn(value: Value | undefined, depth = 0): Router | undefined {
   return undefined
 }
 
+const answersErrors = {
+  given: [],
+  answer: (tracer: Tracing, value: Value) => answer({ tracer, contract: tracer.contract }, value),
+}
+
 /** It stays known of a handler, or of a class of them, what was put around it. */
 const guarding =
   (name: string): Native =>
@@ -590,6 +596,11 @@ export const flask: Framework = {
       return args[0]
     },
     'flask.decorator': decorated,
+    ...errorHandling,
+    ...methodsOf(routers, {
+      ...each('errorhandler app_errorhandler', marks(answersErrors)),
+      register_error_handler: adds(answersErrors),
+    }),
     'flask_jwt_extended.jwt_required()': guarding('jwt_required'),
     'flask_login.LoginManager': ({ tracer }) => void hasLogin.set(tracer, true),
     'flask_login.login_required': guarding('login_required'),
