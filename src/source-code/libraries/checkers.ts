@@ -6,6 +6,7 @@ import {
   membersOf,
   object,
   oneOf,
+  outside,
   shaped,
   text,
   unknown,
@@ -318,6 +319,8 @@ const classOfSchema = 'checker.class'
 
 export const checkerLibrary: Knowledge = {
   calls: {
+    // `Joi.extend((joi) => ({ type: 'list', base: joi.array() }))` can do all that Joi can.
+    ...each('joi.extend joi.default.extend @hapi/joi.extend', () => outside('joi')),
     ...each('nestjs-zod.createZodDto nestjs-zod/dto.createZodDto @anatine/zod-nestjs.createZodDto', (({
       args,
     }) => {

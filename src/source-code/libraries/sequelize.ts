@@ -5,6 +5,7 @@ import type { Call, Derived, Knowledge, Native, Tracing } from '../program/nativ
 import { methodsOf } from '../program/natives'
 import { once } from '../program/once'
 import {
+  instanceOf,
   isFalse,
   isTrue,
   itemsOf,
@@ -15,6 +16,7 @@ import {
   oneOf,
   outside,
   plainTextOf,
+  type Row,
   shaped,
   text,
   unknown,
@@ -23,6 +25,7 @@ import {
 import { anything, boolean, each, format, integer, isAnything, number, string } from '../types/basics'
 import { orNull } from '../types/combined'
 import { sentFor, withSent } from '../types/given'
+import { isRelation } from '../types/javascript'
 import { isEmpty } from '../types/left-open'
 import { schemasOf } from '../types/schemas'
 import { entityOfType, holdsPart, keeping, namesTakenOut } from './script-stores'
@@ -152,7 +155,22 @@ function schemaOf(
 /** Tables of classes: `User.init({ … }, { sequelize })`. */
 const tables = once((): Map<unknown, Table> => new Map())
 
-const derived: Derived = ({ code }, own, tracer) => tables(tracer).get(code)?.schema ?? own
+const derived: Derived = (type, own, tracer) =>
+  tables(tracer).get(type.code)?.schema ?? withUsual(type, own, tracer)
+
+/** `@Table class User extends Model`: a row has a key, and the times at which it was made and changed. */
+const withUsual: Derived = ({ code, module }, own, tracer) => {
+  const table = code.marks.find(({ name }) => name === 'Table')
+  if (!table) return own
+  const options = membersOf(table.args[0] && tracer.evaluate(table.args[0].value, module.scope))
+  const hasKey = /"(?:PrimaryKey|primaryKey)"/.test(JSON.stringify(code.fields))
+  const usual = { ...(!hasKey && { id: integer }), ...timesOf([options]) }
+  return {
+    ...own,
+    properties: { ...usual, ...recordOf(own.properties) },
+    required: [...new Set([...Object.keys(usual), ...listOf(own.required)])],
+  }
+}
 
 function tableOf(tracer: Tracing, value: Value | undefined): Table | undefined {
   const one = oneOf(value)
@@ -230,8 +248,7 @@ function withoutTaken(tracer: Tracing, { methods }: Table, schema: JsonObject): 
 function rowOf(tracer: Tracing, table: Table, query: ReadonlyMap<string, Value>, depth = 0): JsonObject {
   const whole = { ...table.schema, required: Object.keys(recordOf(table.schema.properties)) }
   const own = withoutTaken(tracer, table, withAttributes(whole, query.get('attributes') ?? table.usual))
-  const asked = query.get('include')
-  const parts = itemsOf(asked).length > 0 ? itemsOf(asked) : asked ? [asked] : []
+  const parts = partsAsked(query.get('include'))
   if (parts.length === 0) return own
   const properties = { ...recordOf(own.properties) }
   const required = new Set(own.required as string[])
@@ -274,13 +291,52 @@ function rowOf(tracer: Tracing, table: Table, query: ReadonlyMap<string, Value>,
   return { ...own, properties, required: [...required], ...(!isRead && isUnread) }
 }
 
+const partsAsked = (asked: Value | undefined): readonly Value[] =>
+  itemsOf(asked).length > 0 ? itemsOf(asked) : asked ? [asked] : []
+
+/**
+ * What is asked for of a class whose columns are decorated: `User.findAll({ attributes: ['id'], include: [Order] })`. Undefined
+ * where the code doesn't tell.
+ */
+function rowAsked({ code }: Located<'type'>, query: ReadonlyMap<string, Value>): Row | undefined {
+  const related = new Map<string, Row>()
+  for (const part of partsAsked(query.get('include'))) {
+    const said = membersOf(part)
+    const model = oneOf(said.get('model') ?? part)
+    const named = plainTextOf(said.get('as') ?? said.get('association') ?? part)
+    if (model.is !== 'type') return undefined
+    const field = code.fields.find(
+      ({ name, type, marks }) =>
+        marks.some((mark) => isRelation.test(mark.name)) &&
+        (named ? name === named : JSON.stringify(type).includes(`"${model.code.name}"`)),
+    )
+    const row = field && rowAsked(model, said)
+    if (!row) return undefined
+    related.set(field.name, row)
+  }
+  const chosen = query.get('attributes')
+  if (!chosen) return { related }
+  const columns = itemsOf(chosen)
+    .map(plainTextOf)
+    .filter((name) => name !== undefined)
+  const isRead = columns.length > 0 && columns.length === itemsOf(chosen).length
+  return isRead ? { columns: new Set(columns), related } : undefined
+}
+
 /** What a query finds. */
 const found =
   (mayBeNone: boolean) =>
   (call: Call): Value => {
     const table = tableOf(call.tracer, call.self)
-    if (!table) return entityOfType(call)
     const query = membersOf(call.args.findLast((one) => membersOf(one).size > 0))
+    if (!table) {
+      const type = oneOf(call.self)
+      if (type.is !== 'type') return entityOfType(call)
+      const row = rowAsked(type, query)
+      if (row) return { ...instanceOf(type), row }
+      const schemas = schemasOf(call.tracer)
+      return shaped({ ...schemas.resolved(schemas.ofValue(instanceOf(type))), ...isUnread })
+    }
     const row = rowOf(call.tracer, table, query)
     const isSure = isTrue(query.get('rejectOnEmpty')) || !call.args.some((one) => holdsPart(one))
     return { is: 'shaped', schema: mayBeNone && !isSure ? orNull(row) : row, isTyped: true }

@@ -224,6 +224,7 @@ function inputParameters(
       return []
     }
     const schema = schemas.ofInput(one)
+    note(gap, place === 'query' && isEmpty(schema))
     // `?filter[town]=Delft`
     const isObject = place === 'query' && schemas.resolved(schema).type === 'object'
     const style = isObject && { style: 'deepObject', explode: true }

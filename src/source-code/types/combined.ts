@@ -18,9 +18,10 @@ export function limited(schema: JsonObject, more: JsonObject | undefined): JsonO
     )
     return { ...schema, ...Object.fromEntries(words) }
   }
-  const isNullable = Array.isArray(schema.type)
+  // `string | null`, `string | string[]`
+  const isEither = Array.isArray(schema.type) || schema.anyOf !== undefined
   const { type, ...limits } = more
-  return { ...schema, ...(type !== undefined && !isNullable ? { type } : {}), ...limits }
+  return { ...schema, ...(type !== undefined && !isEither ? { type } : {}), ...limits }
 }
 
 export function orNull(schema: JsonObject): JsonObject {

@@ -109,10 +109,14 @@ const says = (options: Expression | undefined, name: string, what: boolean): boo
   options?.is === 'object' &&
   options.entries.some(({ key, value }) => plain(key) === name && plain(value) === what)
 
+/** Marks of fields that hold rows of other tables, as TypeORM and Sequelize call them. */
+export const isRelation =
+  /^(?:OneToMany|ManyToOne|OneToOne|ManyToMany|HasMany|HasOne|BelongsTo|BelongsToMany)$/
+
 /** A related row that isn't there is null, whatever the type says: `@OneToOne(() => Settings) settings?: Settings`. */
 const mayFindNone = (field: Field, relation: Mark | undefined): boolean =>
   relation !== undefined &&
-  /ToOne$/.test(relation.name) &&
+  /ToOne$|^(?:HasOne|BelongsTo)$/.test(relation.name) &&
   (field.optional === true ||
     relation.args.some(({ value }) => says(value, 'nullable', true)) ||
     (relation.name === 'OneToOne' && !markOf(field, 'JoinColumn')))
@@ -195,7 +199,7 @@ export const javascriptTypes: TypeRules = {
     const said = argumentOf(markOf(field, 'ApiProperty'))
     const saysNot = says(said, 'required', false)
     // A store loads related rows only on request.
-    const isApart = markOf(field, 'OneToMany', 'ManyToOne', 'OneToOne', 'ManyToMany')
+    const isApart = field.marks.find(({ name }) => isRelation.test(name))
     // `@DateColumn({ nullable: true })`: programs make decorators of their own that hand on the options.
     const kept = field.marks.find(({ name }) => /^Prop$|Column$/.test(name))
     const column = kept?.args.find(({ value }) => value.is === 'object')?.value

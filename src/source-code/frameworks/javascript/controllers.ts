@@ -137,7 +137,8 @@ export function argumentFor(
     /^(?:Param|Query|Body|Headers|Req|Request|Res|Response|Upload\w+|Ip|Session|HostParam|\w+)$/.test(name),
   )
   const typed = parameter.type && { type: parameter.type, module }
-  const name = marks.text(mark)
+  // `@Body('')` is all of it.
+  const name = marks.text(mark) || undefined
   const pipes = JSON.stringify(mark?.args ?? [])
   const part = (input: Call['tracer']['contract']['query']): Value => {
     const one = name === undefined ? input : input.get(name)

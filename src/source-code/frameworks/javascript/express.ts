@@ -44,7 +44,7 @@ import { multer } from './multer'
 import { readOwnRouters } from './own-routers'
 import { procedureCalls } from './procedures'
 import { readStream } from './read-stream'
-import { noteHeaders } from './response-headers'
+import { noteHeaders, sendsFile } from './response-headers'
 import { readTables } from './route-tables'
 import { contractCalls } from './ts-rest'
 
@@ -335,10 +335,7 @@ const reply: Record<string, Native> = {
     tracer.contract.reply({ schema: { type: 'string' }, mediaType: 'text/html' })
     return unknown
   },
-  ...each('sendFile download', ({ tracer }: Call) => {
-    tracer.contract.reply({ schema: binary, mediaType: 'application/octet-stream' })
-    return unknown
-  }),
+  ...each('sendFile download', sendsFile),
   ...each('set setHeader header type contentType writeHead', ({ tracer, self, args }: Call) => {
     const status = statusOf(args[0])
     if (status) tracer.contract.answers(status)

@@ -43,7 +43,7 @@ import { signIn } from '../ways-to-sign-in'
 import { fastifyRequest } from './anonymous/fastify-request'
 import { followScript } from './anonymous/who-may-call'
 import { tellMembers, typesOf } from './express-types'
-import { noteHeaders } from './response-headers'
+import { noteHeaders, sendsFile } from './response-headers'
 import { contractCalls } from './ts-rest'
 
 const style = colons()
@@ -487,10 +487,7 @@ export const fastify: Framework = {
         tracer.contract.reply({ status: '404' })
         return unknown
       },
-      ...each('sendFile download', ({ tracer }: Call) => {
-        tracer.contract.reply({ schema: binary, mediaType: 'application/octet-stream' })
-        return unknown
-      }),
+      ...each('sendFile download', sendsFile),
       // `@fastify/view` and `@fastify/vite` render pages.
       ...each('view viewAsync html', ({ tracer }: Call) => {
         tracer.contract.reply({ schema: { type: 'string' }, mediaType: 'text/html' })

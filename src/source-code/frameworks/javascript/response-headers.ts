@@ -1,5 +1,7 @@
 import type { Contract } from '../../program/contract'
-import { membersOf, plainTextOf, textOf, type Value } from '../../program/values'
+import type { Native } from '../../program/natives'
+import { membersOf, oneOf, plainTextOf, textOf, unknown, type Value } from '../../program/values'
+import { binary, string } from '../../types/basics'
 
 /** What `res.type('json')` calls them. */
 const types: Record<string, string> = {
@@ -10,6 +12,14 @@ const types: Record<string, string> = {
   csv: 'text/csv',
   xml: 'application/xml',
   pdf: 'application/pdf',
+}
+
+/** `res.sendFile(path.resolve('public/index.html'))` tells what it sends by the name of the file. */
+export const sendsFile: Native = ({ tracer, args: [path] }) => {
+  const [, ending = ''] = /\.(\w+)$/.exec(textOf(oneOf(path)) ?? '') ?? []
+  const mediaType = types[ending.toLowerCase()] ?? 'application/octet-stream'
+  tracer.contract.reply({ schema: mediaType.startsWith('text/') ? string : binary, mediaType })
+  return unknown
 }
 
 /** `res.set('Content-Type', 'text/csv')`, `res.set({ 'Content-Type': 'text/csv' })`, `res.type('text/csv')` */
