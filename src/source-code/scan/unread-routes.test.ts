@@ -26,6 +26,7 @@ test.each([
   ['main.rs', 'use poem::{Route, get};', 'poem'],
   ['Cars.kt', '@RestController\nclass Cars', 'Kotlin'],
   ['Cars.java', '@RestController\nclass Cars {}', undefined],
+  ['Cars.java', '@WebServlet("/cars")\npublic class Cars extends HttpServlet {}', 'HttpServlet'],
   ['main.rs', 'use warp_core::Filter;', undefined],
   ['src/pages/api/cars.ts', 'export const GET: APIRoute = () => new Response()', 'Astro'],
   ['routes.php', '<?php\nuse Cake\\Routing\\RouteBuilder;', 'Cake\\Routing'],

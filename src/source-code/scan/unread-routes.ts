@@ -15,6 +15,9 @@ const packages = imported(
 const others =
   /^import (?:static )?(io\.javalin|io\.vertx\.ext\.web\.Router(?=;)|spark\.Spark|io\.helidon\.webserver|ratpack|play\.mvc|com\.linecorp\.armeria\.server)\b/m
 
+/** What a program writes for a server of Java itself, beside or without a framework. */
+const ofServlets = /^[^*/\n]*\bclass\s+\w+\s+extends\s+(HttpServlet)\b/m
+
 const ofGo =
   /^[ \t]*(?:import\s+)?(?:\w+\s+)?"(github\.com\/(?:beego\/beego(?:\/v\d+\/server\/web)?|astaxie\/beego|emicklei\/go-restful|uptrace\/bunrouter|dimfeld\/httptreemux|cloudwego\/hertz\/pkg\/app\/server|kataras\/iris(?:\/v\d+)?\/mvc|flamego\/flamego|fasthttp\/router|gogf\/gf\/v2\/net\/ghttp|zeromicro\/go-zero\/rest|go-kratos\/kratos\/v2\/transport\/http)|gopkg\.in\/macaron\.v1|gofr\.dev\/pkg\/gofr|go\.sia\.tech\/jape)(?:\/v\d+)?"/m
 
@@ -39,7 +42,7 @@ const ofPhp =
 
 const makers: Record<LanguageId, readonly RegExp[]> = {
   javascript: [packages],
-  java: [others],
+  java: [others, ofServlets],
   go: [ofGo, ofGateway, ofGimlet],
   csharp: [ofNet],
   rust: [ofRust],
