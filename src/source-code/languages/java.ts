@@ -15,6 +15,7 @@ import {
   type TypeCode,
 } from '../code'
 import type { Syntax } from '../syntax'
+import { changeField } from './changed-fields'
 import {
   added,
   binary,
@@ -116,6 +117,8 @@ function typeCode(node: Syntax, doc?: string): TypeCode {
       const args = (part.get('arguments')?.children ?? []).map(expression)
       const name = part.get('name')?.text ?? ''
       code.fields.push({ name, marks: marksOf(part), value: { is: 'list', items: args }, fixed: true })
+    } else if (part.type === 'static_initializer') {
+      for (const one of block(part.children[0])) changeField(code.fields, one)
     } else if (isType(part)) code.inner.push(typeCode(part, text))
   }
   return code

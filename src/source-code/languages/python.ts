@@ -15,6 +15,7 @@ import {
   type TypeCode,
 } from '../code'
 import { parse, type Syntax } from '../syntax'
+import { changeField } from './changed-fields'
 import { binary, docText, emptyFunction, emptyType, isOneOf, maybe, numberOf, unescaped } from './reading'
 
 export function readPython(root: Syntax): SourceCode {
@@ -582,7 +583,7 @@ function classCode(node: Syntax, marks: Mark[], imports: Import[]): TypeCode {
         ...(name.startsWith('_') && { hidden: true }),
         marks: [],
       } satisfies Field)
-    } else if (part.is === 'do') changeField(code.fields, part)
+    } else changeField(code.fields, part)
   }
   // `@overload` tells of a method that stands whole below.
   code.methods = code.methods.filter(
@@ -592,18 +593,6 @@ function classCode(node: Syntax, marks: Mark[], imports: Import[]): TypeCode {
 }
 
 const isOverload = ({ marks }: FunctionCode) => marks.some(({ name }) => /(?:^|\.)overload$/.test(name))
-
-/** `parser = RequestParser()`, and below that `parser.add_argument('name')`: both make the field what it is. */
-function changeField(fields: readonly Field[], change: Extract<Statement, { is: 'do' }>): void {
-  const called = change.value.is === 'call' ? change.value.to : undefined
-  const owner = called?.is === 'member' && called.of.is === 'name' ? called.of.name : undefined
-  const field = fields.find(({ name }) => name === owner)
-  if (!owner || !field?.value) return
-  const before = field.value.is === 'block' ? field.value.body.slice(0, -1) : []
-  const first: Statement[] = before.length > 0 ? before : [{ is: 'let', to: owner, value: field.value }]
-  const last: Statement = { is: 'give', value: { is: 'name', name: owner } }
-  field.value = { is: 'block', body: [...first, change, last] }
-}
 
 /** `self` is not handed over by callers. */
 function method(code: FunctionCode, owner: string): FunctionCode {

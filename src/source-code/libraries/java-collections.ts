@@ -64,8 +64,9 @@ const putAll: Native = (call) => {
 const get: Native = ({ self, args: [key, other] }) => {
   const [one, name] = [oneOf(self), textOf(key)]
   if (one.is !== 'object') return unknown
-  const found = name === undefined ? undefined : one.members.get(name)
-  if (found || one.each || other) return eitherOf([found ?? one.each, other])
+  // `tellers.get(error.getClass())` may be any of them.
+  const found = name === undefined ? eitherOf([...one.members.values()]) : one.members.get(name)
+  if (isKnown(found) || one.each || other) return eitherOf([isKnown(found) ? found : one.each, other])
   // A key that was never put there gives null.
   return name !== undefined && one.members.size > 0 && !one.open ? constant(null) : unknown
 }

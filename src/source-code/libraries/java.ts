@@ -4,6 +4,7 @@ import { type Call, type Knowledge, methodsOf, type Native } from '../program/na
 import {
   constant,
   decided,
+  eitherOf,
   hole,
   list,
   object,
@@ -139,11 +140,12 @@ export const javaLibrary: Knowledge = {
       ...each('existsById', () => shaped({ type: 'boolean' })),
     }),
     ...each('Map.of ImmutableMap.of Collections.singletonMap', (({ args }) => {
-      const names = args.flatMap((one, index) => (index % 2 === 0 ? [textOf(one)] : []))
-      const made = object(
-        names.flatMap((name, index) => (name ? [[name, args[2 * index + 1] ?? unknown]] : [])),
+      const all = args.flatMap((one, index) =>
+        index % 2 === 0 ? [{ name: textOf(one), value: args[index + 1] ?? unknown }] : [],
       )
-      return names.includes(undefined) ? { ...made, open: true } : made
+      const made = object(all.flatMap(({ name, value }) => (name ? [[name, value]] : [])))
+      const others = all.flatMap(({ name, value }) => (name ? [] : [value]))
+      return others.length > 0 ? { ...made, each: eitherOf(others), open: true } : made
     }) as Native),
     ...each('List.of Set.of ImmutableList.of ImmutableSet.of Flux.just', (({ args }) =>
       list(args)) as Native),

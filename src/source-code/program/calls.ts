@@ -179,6 +179,10 @@ export class Calls {
         if (added) return this.invoke(added, { ...call, self: undefined })
         const taught = to.self?.is === 'outside' ? this.#taught(to, to.self, call) : undefined
         if (taught) return taught
+        // `teller.tell(error)`, where that is `error -> …`; what is handed another function is something to come.
+        const isLambda = to.self?.is === 'function' && call.module.language === 'java'
+        if (isLambda && !ofAnyFunction.test(to.path) && !call.args.some(({ is }) => is === 'function'))
+          return this.invoke(to.self!, call)
         const inherited = this.#inherited(to, own)
         if (inherited) return inherited
         return this.#unknown.call(to, call)
@@ -782,6 +786,9 @@ const isOfPackage = (value: Value) =>
   value.data === undefined &&
   value.path.endsWith('()') &&
   !logs.test(value.path.slice(0, -2))
+
+/** What interfaces with one method have beside that, and all objects. */
+const ofAnyFunction = /\.(?:andThen|compose|negate|and|or|equals|hashCode|getClass|toString)$/
 
 /** It may be given something to do with the framework. */
 const isPart = (value: Value) =>
