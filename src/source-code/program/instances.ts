@@ -145,6 +145,8 @@ export class Instances {
       // `-> Option<Value>` may be any JSON: what the function makes says more.
       if (one.is === 'object' && saysJson(typed.type)) return value ?? unknown
     }
+    // `methods: tuple[str, ...] = ()` has none, whatever there may be in others.
+    if (one.is === 'list' && one.isTuple && one.items.length === 0) return one
     // A result and its error, each of a type of its own.
     if (one.is === 'list' && typed.type.is === 'tuple' && one.items.length === typed.type.of.length) {
       return this.#tuple(

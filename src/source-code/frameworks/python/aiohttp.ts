@@ -1,15 +1,24 @@
 import { type Call, methodsOf, type Native } from '../../program/natives'
-import { itemsOf, oneOf, outside, pathIn, plainTextOf, unknown, type Value } from '../../program/values'
-import { binary, each } from '../../types/basics'
+import {
+  itemsOf,
+  oneOf,
+  outside,
+  pathIn,
+  plainTextOf,
+  shaped,
+  unknown,
+  type Value,
+} from '../../program/values'
+import { binary, each, string } from '../../types/basics'
 import { answerWith } from '../answered-value'
 import { followHandlers } from '../follow-handlers'
 import type { Framework } from '../framework'
 import { braces } from '../path-styles'
 import { type Reading, type Router, Routers, routerIn, routerValue } from '../routes'
-import { statusOf } from '../status'
+import { statusOf, statusOfError } from '../status'
 import { listedMiddleware } from './middleware'
 import { noteGuards } from './request-handlers'
-import { type MadeResponse, responseIn } from './responses'
+import { anyType, type MadeResponse, responseIn } from './responses'
 import { methodsIn } from './starlette'
 
 const style = braces(true)
@@ -17,6 +26,10 @@ const app = 'aiohttp.web.Application'
 const request = 'aiohttp.web.Request'
 const table = 'aiohttp.web.RouteTableDef'
 const resource = 'aiohttp.web.Resource'
+/** Each of its files may be asked for by itself: `from aiohttp.web_response import json_response`. */
+const homes = ['web', 'web_app', 'web_response', 'web_fileresponse', 'web_routedef'].map(
+  (one) => `aiohttp.${one}`,
+)
 const verbs = ['get', 'post', 'put', 'patch', 'delete', 'head', 'options']
 
 const read = (reading: Reading) => {
@@ -28,7 +41,11 @@ const read = (reading: Reading) => {
     () => [outside(request)],
     (value) => {
       const response = responseIn(value)
+      // `return web.HTTPNoContent()`
+      const named =
+        value.is === 'outside' && /\.HTTP\w+\(\)$/.test(value.path) ? statusOfError(value) : undefined
       if (response) contract.reply(response)
+      else if (named) contract.reply({ status: named })
       else answer(value)
     },
   )
@@ -99,7 +116,14 @@ const response =
   ({ args, named }) => {
     const value = named.get('data') ?? named.get('text') ?? named.get('body') ?? args[0]
     const status = statusOf(named.get('status') ?? (mediaType ? undefined : args[1]))
-    const type = plainTextOf(named.get('content_type')) ?? mediaType ?? (named.has('text') && 'text/plain')
+    const one = oneOf(value)
+    // Of a body, only what it holds tells that.
+    const usual = named.has('text')
+      ? 'text/plain'
+      : /^(?:object|list|text)$/.test(one.is)
+        ? undefined
+        : anyType
+    const type = plainTextOf(named.get('content_type')) ?? mediaType ?? (value && usual)
     const data: MadeResponse = {
       ...(value && { value }),
       ...(status && { status }),
@@ -112,18 +136,24 @@ const part =
   (name: 'query' | 'path' | 'header' | 'cookie') =>
   (_: Value, { contract }: Call['tracer']) => ({ is: 'input' as const, input: contract[name] })
 
+/** `request.query_string.split('&')`: any name may stand there. */
+const wholeQuery = (_: Value, { contract }: Call['tracer']): Value => {
+  contract.gaps.add('query-unknown')
+  return shaped(string)
+}
+
 export const aiohttp: Framework = {
   style,
-  uses: /^[ \t]*(?:from\s+aiohttp(?:\.web)?\s+import\s+.*\b(?:web|Application|RouteTableDef)\b|import\s+aiohttp\.web\b)|\baiohttp\.web\.(?:Application|RouteTableDef)\b/m,
+  uses: /^[ \t]*(?:from\s+aiohttp(?:\.web(?:_app|_routedef)?)?\s+import\s+.*\b(?:web|Application|RouteTableDef)\b|import\s+aiohttp\.web\b)|\baiohttp\.web\.(?:Application|RouteTableDef)\b/m,
   calls: {
-    [app]: (call) => {
-      const router = Routers.of(call.tracer).make(style, true)
-      const guards = listedMiddleware(call.named.get('middlewares'))
-      if (guards.length > 0) router.add({ is: 'guards', guards })
-      return routerValue(app, router)
-    },
-    [table]: ({ tracer }) => routerValue(table, Routers.of(tracer).make(style)),
-    ...methodsOf(['aiohttp.web'], {
+    ...methodsOf(homes, {
+      Application: (call) => {
+        const router = Routers.of(call.tracer).make(style, true)
+        const guards = listedMiddleware(call.named.get('middlewares'))
+        if (guards.length > 0) router.add({ is: 'guards', guards })
+        return routerValue(app, router)
+      },
+      RouteTableDef: ({ tracer }) => routerValue(table, Routers.of(tracer).make(style)),
       ...eachMethod(listed),
       view: listed(),
       route: (call) => listed(methodIn(call.args[0]))({ ...call, args: call.args.slice(1) }),
@@ -182,13 +212,14 @@ export const aiohttp: Framework = {
   },
   members: {
     ...each(`${app}.router`, (self: Value) => self),
-    'aiohttp.web.View.request': () => outside(request),
+    ...each('aiohttp.web.View.request aiohttp.web_urldispatcher.View.request', () => outside(request)),
     ...methodsOf([request], {
       query: part('query'),
       match_info: part('path'),
       headers: part('header'),
       cookies: part('cookie'),
       method: (_: Value, { contract }: Call['tracer']) => contract.methodAsked,
+      query_string: wholeQuery,
     }),
   },
 }

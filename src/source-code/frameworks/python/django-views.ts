@@ -181,7 +181,8 @@ export function addView(
       add(method, view, (reading) => {
         readPermissions(reading, undefined, view.is === 'type' ? view : undefined)
         // Views of Django itself ask nobody to sign in, unless a decorator around them or a class above does.
-        const isPlain = view.is === 'outside' || (view.is === 'type' && isOfDjango(tracer, view))
+        const isPlain =
+          view.is === 'outside' ? /^django\./.test(view.path) : view.is === 'type' && isOfDjango(tracer, view)
         const { contract } = reading
         if (
           isPlain &&

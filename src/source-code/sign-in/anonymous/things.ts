@@ -166,6 +166,7 @@ export function started(value: Value, isFixed: boolean): Thing {
         ...(one.within && { within: one.within }),
       }
     case 'list':
+      if (one.isTuple && one.items.length === 0) return { is: 'list', items: [] }
       // One that was empty then may have been filled since.
       return one.open || one.sure === 0 || one.items.length === 0
         ? unknown
