@@ -164,11 +164,12 @@ const withUsual: Derived = ({ code, module }, own, tracer) => {
   if (!table) return own
   const options = membersOf(table.args[0] && tracer.evaluate(table.args[0].value, module.scope))
   const hasKey = /"(?:PrimaryKey|primaryKey)"/.test(JSON.stringify(code.fields))
-  const usual = { ...(!hasKey && { id: integer }), ...timesOf([options]) }
+  const key = hasKey ? {} : { id: integer }
+  const times = timesOf([options])
   return {
     ...own,
-    properties: { ...usual, ...recordOf(own.properties) },
-    required: [...new Set([...Object.keys(usual), ...listOf(own.required)])],
+    properties: { ...key, ...recordOf(own.properties), ...times },
+    required: [...new Set([...Object.keys({ ...key, ...times }), ...listOf(own.required)])],
   }
 }
 

@@ -49,7 +49,7 @@ type Matters = (module: Module) => boolean
 /** Enough to put a text together, or to read a table of some hundred routes. */
 const mostAside = 10_000
 const mostOfFile = 20_000
-/** In Java, small helpers call each other through many classes: this much is left to any of them. */
+/** In Java and scripts, small helpers call each other, and errors are made in several steps: this much is left to any of them. */
 const enoughForOne = 3000
 /** Steps for a function that nothing in the program calls; each use of a framework earns it more. */
 const mostAlone = 2000
@@ -180,7 +180,7 @@ export class Tracer implements Following {
     const spare = matters ? this.#spare : 0
     // Some steps are kept, so that the caller can go on afterwards.
     const left = this.#most - this.#steps + spare
-    const least = module.language === 'java' ? Math.min(left / 2, enoughForOne) : 0
+    const least = /^java/.test(module.language) ? Math.min(left / 2, enoughForOne) : 0
     const share =
       matters === undefined
         ? Math.max(left * part, least)
