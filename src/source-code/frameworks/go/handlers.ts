@@ -28,6 +28,7 @@ import { binary, each, markOf, string } from '../../types/basics'
 import { goLimits, goName, neededBy } from '../../types/go'
 import { schemasOf } from '../../types/schemas'
 import { statusesOf, statusOf } from '../status'
+import { boundParameters } from './bound-parameters'
 import { checkedLater } from './checked'
 import { negroni } from './negroni'
 import { isWriter, nextHandler, passOn, statusKept } from './own-chains'
@@ -250,6 +251,12 @@ const form = (value: Value, tracer: Call['tracer']) => {
 
 function fileSent({ tracer, args }: Call): Value[] {
   const { contract } = tracer
+  const { typed } = contract.body
+  // `type Upload struct{}`, which a helper fills for all handlers
+  if (typed && fieldsIn(tracer.meanings.of(typed))?.length === 0) {
+    contract.body.typed = undefined
+    contract.bodyTypes.clear()
+  }
   contract.bodyTypes.delete(formType)
   const input = contract.bodyAs('multipart/form-data').get(plainTextOf(args[0]) ?? 'file')
   input.schema = binary
@@ -526,6 +533,7 @@ export const httpKnowledge: Knowledge = {
     ...negroni.calls,
     ...packagedHandlers,
     ...packagedGuards,
+    ...boundParameters,
     [nextHandler]: passOn,
     ...each('alice.New chi.Chain', chained(true)),
     ...each(`${chain}.Append ${chain}.Extend`, chained()),

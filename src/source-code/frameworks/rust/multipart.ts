@@ -124,7 +124,9 @@ export function formIn(source: string): JsonObject | undefined {
       properties[name] = schemaOf(body, field, before)
       if (isNeeded(body, after)) required.push(name)
     }
-    for (const one of loop.matchAll(new RegExp(`${asked}${rest}\\s*==\\s*(?:Some\\(\\s*)?"([^"]+)"`, 'g')))
+    for (const one of loop.matchAll(
+      new RegExp(`${asked}${rest}\\s*==\\s*(?:Some\\(\\s*)?"([^"]+)"\\s*\\)?`, 'g'),
+    ))
       add(one[1]!, blockAfter(loop, one.index + one[0].length).block, loop.slice(0, one.index))
     // `if let Some("image") = field.name() { … }`
     for (const one of loop.matchAll(new RegExp(`"([^"]+)"\\s*\\)?\\s*==?\\s*${asked}`, 'g')))
