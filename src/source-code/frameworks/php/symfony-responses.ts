@@ -3,6 +3,7 @@ import { type Call, methodsOf, type Native, type Tracing } from '../../program/n
 import { once } from '../../program/once'
 import {
   allOf,
+  hasHole,
   isKnown,
   itemsOf,
   membersOf,
@@ -25,6 +26,7 @@ import type { Reading } from '../routes'
 import { statusOf } from '../status'
 import { type Context, contextIn, jmsCalls } from './symfony-contexts'
 import { serialized } from './symfony-serializer'
+import { throughListener, viewCalls } from './symfony-view-listeners'
 
 // What controllers answer with: `$this->json($order, context: ['groups' => 'order:read'])`.
 
@@ -53,11 +55,14 @@ function statusIn(value: Value | undefined): string | undefined {
 const isNothing = (value: Value | undefined) =>
   !value || (value.is === 'constant' && value.value === null) || (value.is === 'text' && !value.text)
 
-/** `['Content-Type' => 'application/pdf']` */
+/** `['Content-Type' => 'application/pdf']`; `'application/' . $format` is mostly JSON. */
 const typeIn = (headers: Value | undefined): string | undefined =>
-  [...membersOf(headers)].flatMap(([name, value]) =>
-    /^content-type$/i.test(name) ? (plainTextOf(value)?.split(';')[0] ?? []) : [],
-  )[0]
+  [...membersOf(headers)].flatMap(([name, value]) => {
+    if (!/^content-type$/i.test(name)) return []
+    const said = textOf(value)?.split(';')[0] ?? ''
+    if (hasHole(said)) return said.startsWith('application/') ? 'application/json' : []
+    return said || []
+  })[0]
 
 const made =
   (mediaType: string, contextFor?: (call: Call) => Context | undefined): Native =>
@@ -122,11 +127,6 @@ const inGroups: Native = ({ self, args }) => {
 }
 
 const file: Made = { value: shaped(binary), mediaType: 'application/octet-stream' }
-const _copyOf =
-  (one: Outside): Native =>
-  () =>
-    responseOf({ ...madeOf(one) })
-
 /** @param at where its status stands */
 const leading =
   (at: number): Native =>
@@ -134,6 +134,7 @@ const leading =
     responseOf({ status: statusIn(named.get('status') ?? args[at]) ?? '302' })
 
 export const responseCalls: Record<string, Native> = {
+  ...viewCalls,
   // Of the controller, the templates, the router and the translator
   ...each(
     'any.renderView any.renderBlockView any.generateUrl any.trans Environment.render Environment.renderBlock UrlGeneratorInterface.generate RouterInterface.generate',
@@ -214,16 +215,23 @@ export function answerReturned(reading: Reading, value: Value, marks: Marks, abo
   const status = statusOf(marks.named(view, 'statusCode'))
   const groups = contextIn(objectWith('groups', marks.named(view, 'serializerGroups')))?.groups
   const context = groups && { ...contextOfViews(reading), groups }
-  for (const one of allOf(value).map(behind)) {
-    const isResponse = one.is === 'outside' && one.path === response
-    if (isTemplate(one) || (isShown && !isResponse))
+  const answers = allOf(value)
+    .map(behind)
+    .flatMap((one) => {
+      const isOwn = isResponse(one) || leadsOn(one) || isTemplate(one) || isShown
+      return isOwn ? one : allOf(throughListener(tracer, one) ?? one)
+    })
+  for (const one of answers) {
+    if (isTemplate(one) || (isShown && !isResponse(one)))
       contract.reply({ schema: string, mediaType: 'text/html' })
     else if (leadsOn(one)) contract.reply({ status: '302' })
-    else if (isResponse) replyWith(reading, madeOf(one))
+    else if (isResponse(one)) replyWith(reading, madeOf(one))
     else if (status) replyWith(reading, { status, value: one, context: context ?? null })
     else answer(serialized(tracer, one, context))
   }
 }
+
+const isResponse = (one: Value) => one.is === 'outside' && one.path === response
 
 const objectWith = (name: string, value: Value | undefined): Value => object(value ? [[name, value]] : [])
 
