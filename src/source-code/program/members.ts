@@ -427,7 +427,7 @@ export class Members {
     )
     if (values.length < 2) return values[0]
     // Which of them it is, only the running program knows.
-    const written = values.map((one) => plainTextOf(one) ?? (one?.is === 'constant' ? one.value : undefined))
+    const written = values.map((one) => (one?.is === 'constant' ? one.value : plainTextOf(one)))
     const type = typeof written[0] === 'number' ? 'integer' : 'string'
     return written.includes(undefined) ? shaped({ type }) : shaped({ type, enum: written })
   }

@@ -278,7 +278,7 @@ export function redirection(to: Thing | undefined): Thing {
 }
 
 const isAuth = /^(?:Auth|JWTAuth|Sentinel|\w*Guard|AuthManager)$/
-const soundsLikeAuth = /auth(?!or(?!i[sz]))|guard|jwt|sentinel/i
+const soundsLikeAuth = /auth(?!or(?!i[sz])|enticate$)|guard|jwt|sentinel/i
 const lastOf = (path: string) => path.split(/[.\\]/).at(-1)!
 
 export const laravelLanguage = (known: Known): Language => ({
@@ -425,6 +425,14 @@ function methodOf(way: Way, known: Known, { path, args }: ForeignCall): Thing | 
   const name = lastOf(path)
   if (/^(?:authorize\w*)$/.test(name)) return permission(way, known, args, true)
   if (name === 'handle') return handedOn(way, known, path, args)
+  // `$this->authenticate($request, ['api'])` of the framework's middleware
+  if (name === 'authenticate' && args[0] && way.isRequest(args[0]) && !way.incomplete) {
+    const guards = args[1]?.is === 'list' ? args[1].items.flatMap((one) => textIn(one) ?? []) : []
+    for (const guard of guards.length > 0 ? guards : [undefined])
+      way.signIns.push(known.signIn(way.tracer, guard))
+    way.miss()
+    return refuse()
+  }
   // `Gate::forUser($user)->allows('update', $order)`
   if (path === 'Gate.forUser')
     return objectOf({}, (asked) =>

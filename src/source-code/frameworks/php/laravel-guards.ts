@@ -1,5 +1,5 @@
 import type { FunctionCode } from '../../code'
-import type { Guard, SignIn } from '../../program/contract'
+import type { Contract, Guard, SignIn } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
 import { once } from '../../program/once'
 import {
@@ -67,6 +67,12 @@ export function noteGuards(reading: Reading, own: readonly string[]): Located<'f
       hasSession ? withSession(tracer, one, guard) : isForPages ? orSession(tracer, one, guard) : guard,
     )
   }
+  // Nobody finds a session that hasn't been started: `auth()->user()` is whom others have found by a token.
+  const byToken = hasSession ? undefined : tokenOf(contract)
+  if (byToken)
+    for (const [at, guard] of contract.guards.entries())
+      if (guard.does !== 'asks' && guard.by?.scheme.in === 'cookie')
+        contract.guards[at] = { ...guard, by: byToken }
   // Where people sign in as well, the signature of an address is only a part of it.
   const isSigned = standing.some(({ path }) => path.endsWith('ValidateSignature'))
   if (isSigned && contract.guards.some(({ does, by }) => does === 'asks' && by?.name !== signedUrl))
@@ -123,8 +129,14 @@ export function notePermission(tracer: Tracing, { self, ...authorize }: Located<
   tracer.contract.guards.push(judgeMiddleware(tracer, laravelLanguage(laravel), ways))
 }
 
+const tokenOf = ({ guards }: Contract): SignIn | undefined =>
+  guards.find(({ by }) => by?.scheme.type === 'http')?.by
+
 export function noteAnswer(tracer: Tracing, handler: Located<'function'>): void {
-  const chain = chainOf(tracer, handler, laravel)
+  const before = tokenOf(tracer.contract)
+  const signIn: Known['signIn'] = (tracing, guard) =>
+    guard === undefined && before ? before : signInAt(tracing, guard)
+  const chain = chainOf(tracer, handler, { ...laravel, signIn })
   handlers.set(tracer.contract, chain)
   if (isRefusedBefore(tracer)) return
   tracer.contract.guards.push(judgeHandler(tracer, chain.language, waysThrough(tracer, chain)))
