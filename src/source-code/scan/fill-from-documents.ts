@@ -158,9 +158,11 @@ class Filling {
     if (this.#saysAll(filled.responses.filter(isGood).flatMap(({ content }) => content ?? [])))
       closed.add('response-schema-unknown')
     if (said.requestBody && (isOpen('body-unknown') || isOpen('body-schema-unknown'))) {
-      const content = operation.requestBody
-        ? this.#media(operation.requestBody.content, said.requestBody.content)
-        : said.requestBody.content
+      const known = operation.requestBody?.content ?? []
+      // What is read as it comes may be anything but JSON.
+      const content = known.every(({ schema }) => isEmpty(schema ?? {}))
+        ? said.requestBody.content
+        : this.#media(known, said.requestBody.content)
       filled.requestBody = { ...(operation.requestBody ?? said.requestBody), content }
       closed.add('body-unknown')
       if (this.#saysAll(content)) closed.add('body-schema-unknown')
