@@ -63,6 +63,11 @@ export const statusesOf = (value: Value | undefined): string[] => [
   ...new Set(allOf(value).flatMap((one) => statusOf(one) ?? [])),
 ]
 
+/** `response()->json($order, $isNew ? 201 : 200)`: an answer for each status that it may have. */
+export function withEach(statuses: readonly string[], answer: (status: string | undefined) => Value): Value {
+  return statuses.length > 1 ? { is: 'either', of: statuses.map(answer) } : answer(statuses[0])
+}
+
 export const phraseOf = (status: string): string => STATUS_CODES[status] ?? 'Response'
 
 /** Of an error that has one, or is called like it. */

@@ -7,7 +7,7 @@ import { each } from '../../types/basics'
 const created = new WeakMap<Value, readonly string[]>()
 
 /** The statuses with which a model is answered, or a resource around one. */
-export const statusesOf = (value: Value): readonly string[] => created.get(value) ?? []
+export const createdAs = (value: Value): readonly string[] => created.get(value) ?? []
 
 export const mark = (value: Value, statuses: readonly string[]): Value => {
   if (statuses.length > 0 && /^(?:instance|object|shaped)$/.test(value.is)) created.set(value, statuses)
@@ -30,7 +30,7 @@ const saved = (value: Value | undefined): Value => {
 
 /** `new OrderResource($order)`, `OrderResource::make($order)` */
 export const around = (resource: Value, shown: Value | undefined): Value => {
-  const all = allOf(shown ?? unknown).map(statusesOf)
+  const all = allOf(shown ?? unknown).map(createdAs)
   const statuses = new Set(all.flatMap((one) => (one.length > 0 ? one : ['200'])))
   return all.some((one) => one.length > 0) ? mark(resource, [...statuses]) : resource
 }

@@ -36,11 +36,11 @@ import { sourceOf } from '../handler-code'
 import { allMethods, classOf, fieldOf } from '../marks'
 import { replyToErrors } from '../replies'
 import { type Reading, Routers } from '../routes'
-import { statusOf } from '../status'
+import { statusesOf, statusOf, withEach } from '../status'
 import { notePhpDocumented } from './documented'
 import { noteHandedOn, watchRequest } from './handed-on'
 import { checkedBy, hasBody } from './laravel-checks'
-import { statusesOf } from './laravel-created'
+import { createdAs } from './laravel-created'
 import { errorCalls } from './laravel-errors'
 import { noteAnswer, noteGuards, notePermission } from './laravel-guards'
 import { buildsOn, finders, foundBy, type Model } from './laravel-models'
@@ -345,7 +345,7 @@ function answerLaravel(reading: Reading, value: Value, answer: (value: Value) =>
   // A resource puts what it holds under `data`.
   const typed = value.is === 'object' ? value.type : value.is === 'instance' ? value.typed : undefined
   const meaning = typed && tracer.meanings.of(typed)
-  const created = statusesOf(value)
+  const created = createdAs(value)
   if (meaning?.is === 'defined' && isResource(tracer, meaning.code, meaning.module)) {
     const schema = resourceOf(tracer, schemasOf(tracer).ofType(typed!), typed)
     for (const status of created.length > 0 ? created : [contract.status ?? '200'])
@@ -463,13 +463,10 @@ const response =
     // `response(view('orders.full'), 409)` sends that page.
     const inner = given?.is === 'outside' && given.path === 'laravel.Response' ? (given.data as Made) : {}
     const value = inner.value ?? given
-    const status = statusOf(named.get('status') ?? args[1])
     const mediaType = typeIn(named.get('headers') ?? args[2]) ?? usual ?? inner.mediaType
-    return made({
-      ...(value && { value }),
-      ...(status && { status }),
-      ...(mediaType && { mediaType }),
-    })
+    return withEach(statusesOf(named.get('status') ?? args[1]), (status) =>
+      made({ ...(value && { value }), ...(status && { status }), ...(mediaType && { mediaType }) }),
+    )
   }
 
 /** The class of the program that a request is one of. */
@@ -703,7 +700,7 @@ export const handlerCalls: Record<string, Native> = {
   abort: aborting(0),
   ...each('abort_if abort_unless', aborting(1)),
   ...each('any.response', (({ self, tracer }) => {
-    const created = self && statusesOf(self).at(-1)
+    const created = self && createdAs(self).at(-1)
     const typed = self?.is === 'object' ? self.type : self?.is === 'instance' ? self.typed : undefined
     return made({
       ...(created && { status: created }),

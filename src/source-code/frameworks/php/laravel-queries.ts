@@ -23,7 +23,7 @@ import { orNull } from '../../types/combined'
 import { schemasOf } from '../../types/schemas'
 import { allMethods, classOf } from '../marks'
 import { pluralOf } from '../plural'
-import { creating, mark, statusesOf } from './laravel-created'
+import { createdAs, creating, mark } from './laravel-created'
 import { filling, heldBy, keyOf } from './laravel-models'
 import { kindOfPage, pageOf } from './laravel-pages'
 import { listOfTexts } from './laravel-rules'
@@ -418,7 +418,7 @@ const loading: Native = (call) => {
   const more = (row: Value): Value => {
     const made: Value = { ...object(members), like: [row] }
     if (isOpen) partlyKnown(tracer).add(made)
-    return mark(made, statusesOf(row))
+    return mark(made, createdAs(row))
   }
   return changed(call, one.is === 'list' ? { ...one, items: one.items.map(more) } : more(one))
 }

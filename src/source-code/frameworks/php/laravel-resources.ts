@@ -31,7 +31,7 @@ import { boolean, each, integer } from '../../types/basics'
 import { withoutNull } from '../../types/combined'
 import { schemasOf } from '../../types/schemas'
 import { allMethods, classOf, methodOf } from '../marks'
-import { around, mark, statusesOf } from './laravel-created'
+import { around, createdAs, mark } from './laravel-created'
 import { isModel, type Model } from './laravel-models'
 import { besideResources, kindOfPage } from './laravel-pages'
 
@@ -314,7 +314,7 @@ const additional: Native = ({ self = unknown, args, tracer }: Call) => {
       : schema
   }
   const required = [...new Set([...listOf(whole.required), ...listOf(more.required)])]
-  return mark(shaped({ ...whole, properties, required }), statusesOf(self))
+  return mark(shaped({ ...whole, properties, required }), createdAs(self))
 }
 
 export const resources: Knowledge = {

@@ -23,7 +23,7 @@ import { schemasOf } from '../../types/schemas'
 import { answerWith } from '../answered-value'
 import type { Marks } from '../marks'
 import type { Reading } from '../routes'
-import { statusOf } from '../status'
+import { statusesOf, statusOf, withEach } from '../status'
 import { type Context, contextIn, jmsCalls } from './symfony-contexts'
 import { serialized } from './symfony-serializer'
 import { throughListener, viewCalls } from './symfony-view-listeners'
@@ -46,11 +46,14 @@ const madeOf = (value: Value | undefined): Made => (value as Outside).data as Ma
 /** `json_encode()` */
 const encoded: Context = { groups: [], isEncoded: true }
 
-/** `new Response(null, $form->isSubmitted() ? 422 : 200)`: what it is when all goes well. */
-function statusIn(value: Value | undefined): string | undefined {
-  const all = allOf(value).flatMap((one) => statusOf(one) ?? [])
-  return all.find((one) => /^[23]/.test(one)) ?? all[0]
+/** `new Response(null, $form->isSubmitted() ? 422 : 200)`: those that it has when all goes well. */
+function statusesIn(value: Value | undefined): string[] {
+  const all = statusesOf(value)
+  const good = all.filter((one) => /^[23]/.test(one))
+  return good.length > 0 ? good : all.slice(0, 1)
 }
+
+const statusIn = (value: Value | undefined): string | undefined => statusesIn(value)[0]
 
 const isNothing = (value: Value | undefined) =>
   !value || (value.is === 'constant' && value.value === null) || (value.is === 'text' && !value.text)
@@ -69,12 +72,14 @@ const made =
   (call) => {
     const { args, named } = call
     const value = named.get('data') ?? named.get('content') ?? args[0]
-    return responseOf({
-      status: statusIn(named.get('status') ?? args[1]),
-      value: isNothing(value) ? undefined : value,
-      mediaType: typeIn(named.get('headers') ?? args[2]) ?? mediaType,
-      ...(contextFor && { context: contextFor(call) ?? null }),
-    })
+    return withEach(statusesIn(named.get('status') ?? args[1]), (status) =>
+      responseOf({
+        status,
+        value: isNothing(value) ? undefined : value,
+        mediaType: typeIn(named.get('headers') ?? args[2]) ?? mediaType,
+        ...(contextFor && { context: contextFor(call) ?? null }),
+      }),
+    )
   }
 
 const usesJms = once(({ program }: Tracing): boolean =>
