@@ -531,7 +531,8 @@ export class Calls {
       !this.tracer.contract.isAnonymous &&
       (/^(?:shaped|object|list|text|instance)$/.test(oneOf(value).is) ||
         Shape.in(oneOf(value)) !== undefined) &&
-      mayGiveNothing(code)
+      // `return order.name if order else None`
+      (mayGiveNothing(code) || frame.returned.some((one) => one.is === 'either' && one.of.some(isNothing)))
     const mayBeNull =
       ((isTold && code.returns?.is === 'nullable') || isUntold) && !allOf(value).some(isNothing)
     const isOfRows = isTyped && asksInSql(to.scope.module, code, this.tracer.program)

@@ -311,14 +311,19 @@ function givenBack(ways: Outcomes): Found {
       value?.is === 'plain' && (value.value === true || value.isMissed || way.missedAfter !== undefined),
   )
   if (isForWho && all.some(isThere) && !all.every(isThere)) return elseMissed
-  if (all.every((one) => one.is === 'plain' && !one.value)) return all.some(isMissed) ? missing : first
+  if (all.every(isNothing)) return first.is === 'object' || all.some(isMissed) ? missing : first
   // `return (request.user, None)` of a class that authenticates
   if (all.every((one) => isVisitor(one.is === 'list' ? one.items[0] : one))) return 'visitor'
   return others.length === 0 && first.is === 'plain' ? first : all.every(isThere) ? something : unknown
 }
 
+/** `except InvalidTokenError: return {}` */
+const isNothing = (one: Thing) =>
+  (one.is === 'plain' && !one.value) ||
+  (one.is === 'object' && one.members.size === 0 && !one.type && !one.reads)
+
 const isThere = (one: Thing) =>
-  one.is === 'object' ||
+  (one.is === 'object' && !isNothing(one)) ||
   (one.is === 'plain' && Boolean(one.value)) ||
   (one.is === 'unknown' && one.isThere === true)
 
@@ -635,6 +640,9 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
   const [first = unknown, second = unknown] = args
   const name = lastOf(path)
   if (self && isVisitor(self)) return way.member(self, name)
+  // `token = await oauth2_scheme(request)`, `oauth2_scheme.__call__(request)`
+  const scheme = schemeOf(to) ?? (self?.is === 'started' ? schemeOf(self.value) : undefined)
+  if (scheme?.by) return readBy(way, scheme)
   const part = self?.is === 'object' && !self.type ? partOf(way, self, name, args) : undefined
   if (part) return part
   if (way.incomplete && self && way.isRequest(self) && /^(?:get_)?json$|^form$/.test(name)) return sentIn(way)

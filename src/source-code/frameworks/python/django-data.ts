@@ -632,7 +632,7 @@ export const djangoData: Knowledge = {
     'django.contrib.auth.get_user_model': userModel,
     ...methodsOf(['django.db.models', 'django.contrib.gis.db.models'], withOwn(fields)),
     ...each(
-      'django.contrib.postgres.fields.ArrayField django.contrib.postgres.fields.array.ArrayField',
+      'django.contrib.postgres.fields.ArrayField django.contrib.postgres.fields.array.ArrayField django.contrib.postgres.fields.ArrayField.new django.contrib.postgres.fields.array.ArrayField.new',
       arrayColumn,
     ),
     ...each(
