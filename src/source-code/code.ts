@@ -231,6 +231,8 @@ export interface Field {
   hidden?: boolean
   /** Java: it is `public`, or a component of a record. */
   exported?: boolean
+  /** PHP: only a comment above its class names it. */
+  isTold?: true
   marks: Mark[]
   doc?: string
 }

@@ -67,7 +67,7 @@ const property = /^[ \t/*]*@property(?:-read)?[ \t]+([^\n$]+?)[ \t]+\$(\w+)/gm
 export const propertiesIn = (doc: string): Field[] =>
   Array.from(doc.matchAll(property), ([, said = '', name = '']): Field => {
     const type = typeIn(said.replace(/\s+/g, ''))
-    return { name, ...(type && { type }), marks: [] }
+    return { name, ...(type && { type }), isTold: true, marks: [] }
   })
 
 export type DocTag = '@var' | '@return' | `@param $${string}`

@@ -124,7 +124,9 @@ export class Comparisons {
       (scope.module.language === 'go' && (other?.is === 'function' || isSureError(other))) ||
       (/^(?:javascript|php)$/.test(scope.module.language) && isMade(other)) ||
       (scope.module.language === 'php' &&
-        (isSurelyThere(other) || (other?.is === 'shaped' && typeof other.schema.type === 'string')))
+        (isSurelyThere(other) ||
+          (other?.is === 'constant' && other.value !== null) ||
+          (other?.is === 'shaped' && typeof other.schema.type === 'string')))
     // `method.getAnnotation(Open.class) == null`, where it has one
     const isSure = other?.is === 'object' && other.isWhole && scope.module.language === 'java'
     return nothing >= 0 && (isSure || (isThere && this.settled.isSettled(parts[1 - nothing]!, scope)))

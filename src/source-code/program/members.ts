@@ -555,7 +555,7 @@ export class Members {
       const scope = self.is === 'type' && self.code === code && self.scope
       return (isOpen && this.#implemented(meaning, name)) || { ...method, ...(scope && { scope }), self }
     }
-    const field = code.fields.find((one) => one.name === name)
+    const field = code.fields.find((one) => one.name === name && !one.isTold)
     // Scripts use the value of a choice, others the choice itself.
     const isChoice = code.sort === 'enum' && !/^(?:javascript|python)$/.test(home.language)
     if (field && isChoice && self.is === 'type') {
@@ -600,7 +600,9 @@ export class Members {
         return outside(`${of.name}.${name}`, { self, types: of.of })
       }
     }
-    return undefined
+    // What a comment says counts where the code leaves it open.
+    const told = code.fields.find((one) => one.name === name && one.isTold)
+    return told && this.#asSeenBy(this.#field(told, self, home, bound), self)
   }
 
   /** `class Api extends make('shop') {}`: what a function has made for this class alone, its class can do, too. */
