@@ -115,13 +115,6 @@ function typeCode(node: Syntax, doc?: string): TypeCode {
   }
   const isRecord = node.type.startsWith('record')
   const parameters = parametersOf(node.first('parameter_list'))
-  const above = node.first('base_list')?.first('primary_constructor_base_type')
-  if (above) {
-    const args = argumentsOf(above.first('argument_list'))
-    const value: Expression = { is: 'call', to: { is: 'name', name: 'base' }, args, line: node.line }
-    const body: Statement[] = [{ is: 'do', value }]
-    code.methods.push({ ...emptyFunction(node, 'constructor'), parameters, body })
-  }
   const parts = node.get('body')?.children ?? []
   // `record Car(string Name) { public string Name { get; set; } = Name; }`
   const isWritten = ({ name }: Parameter) =>
@@ -160,7 +153,26 @@ function typeCode(node: Syntax, doc?: string): TypeCode {
     } else if (part.get('name')?.text === extensionBlock) code.methods.push(...extending(part))
     else if (isType(part)) code.inner.push(typeCode(part, text))
   }
+  const body = madeWith(node, code, parameters)
+  if (body.length > 0) code.methods.push({ ...emptyFunction(node, 'constructor'), parameters, body })
   return code
+}
+
+/** `class Answer(object data) : Message(200) { public object Data { get; } = data; }` */
+function madeWith(node: Syntax, { fields }: TypeCode, parameters: readonly Parameter[]): Statement[] {
+  const above = node.first('base_list')?.first('primary_constructor_base_type')
+  const filled = fields.filter(({ value, fixed, computed }) => {
+    const source = value && !fixed && !computed ? JSON.stringify(value) : ''
+    return parameters.some(({ name }) => source.includes(`{"is":"name","name":"${name}"}`))
+  })
+  if (!above && filled.length === 0) return []
+  const own = (name: string): Expression => ({ is: 'member', of: { is: 'name', name: 'this' }, name })
+  const put = (name: string, value: Expression): Statement => ({ is: 'set', to: own(name), value })
+  return [
+    ...parameters.map(({ name }) => put(name, { is: 'name', name })),
+    ...filled.map(({ name, value }) => put(name, value!)),
+    ...(above ? toBase(above) : []),
+  ]
 }
 
 /** What stands in such a block gets the thing that it extends first. */
@@ -181,12 +193,13 @@ function extending(block: Syntax): FunctionCode[] {
 /** `: base(404, message)` makes what the class above holds, `: this(data, 200)` what another constructor does. */
 function toBase(node: Syntax): Statement[] {
   const own: Expression = { is: 'member', of: { is: 'name', name: 'this' }, name: 'constructor' }
-  const to: Expression = /^:?\s*base\b/.test(node.text) ? { is: 'name', name: 'base' } : own
+  const to: Expression = /^:\s*this\b/.test(node.text) ? own : { is: 'name', name: 'base' }
   const args = argumentsOf(node.first('argument_list'))
   return [{ is: 'do', value: { is: 'call', to, args, line: node.line } }]
 }
 
 function property(node: Syntax, doc?: string): Field {
+  const of = type(node.get('type'))
   const modifiers = modifiersOf(node)
   const value = node.get('value')
   const accessors = (node.get('accessors')?.every('accessor_declaration') ?? []).map(({ text }) => text)
@@ -196,8 +209,8 @@ function property(node: Syntax, doc?: string): Field {
   const isOnlySet = accessors.length === 1 && /^set\b/.test(accessors[0]!)
   return {
     name: node.get('name')?.text ?? '',
-    type: type(node.get('type')),
-    ...(value && { value: expression(computed ? value.children[0] : value) }),
+    type: of,
+    ...(value && { value: madeAs(of, computed ? value.children[0] : value) }),
     ...(computed && { computed }),
     marks: [...marksOf(node), ...(/\brequired\b/.test(modifiers) ? [nameOnly(node, 'required')] : [])],
     ...(/static|const/.test(modifiers) && { fixed: true }),
@@ -210,13 +223,14 @@ function property(node: Syntax, doc?: string): Field {
 
 function fieldsOf(node: Syntax): Field[] {
   const declaration = node.first('variable_declaration')
+  const of = type(declaration?.get('type'))
   const modifiers = modifiersOf(node)
   return (declaration?.every('variable_declarator') ?? []).map((one) => {
     const value = one.children.find((part) => part.field !== 'name')
     return {
       name: nameOf(one),
-      type: type(declaration?.get('type')),
-      ...(value && { value: expression(value) }),
+      type: of,
+      ...(value && { value: madeAs(of, value) }),
       marks: marksOf(node),
       ...(/static|const/.test(modifiers) && { fixed: true }),
       // Mostly, only properties are written into JSON.
@@ -231,13 +245,14 @@ const typeNames = (node: Syntax): string[] =>
 
 function functionCode(node: Syntax, doc?: string): FunctionCode {
   const modifiers = modifiersOf(node)
-  const returns = node.get('returns') ?? node.get('type')
+  const noted = node.get('returns') ?? node.get('type')
+  const returns = noted && type(noted)
   return {
     ...emptyFunction(node, node.get('name')?.text ?? ''),
     types: typeNames(node),
     parameters: parametersOf(node.get('parameters')),
-    ...(returns && { returns: type(returns) }),
-    body: bodyOf(node.get('body')),
+    ...(returns && { returns }),
+    body: bodyOf(node.get('body'), returns),
     marks: marksOf(node),
     ...(/\bstatic\b/.test(modifiers) && { fixed: true }),
     ...(/public/.test(modifiers) && { exported: true }),
@@ -246,13 +261,25 @@ function functionCode(node: Syntax, doc?: string): FunctionCode {
   }
 }
 
-const bodyOf = (node: Syntax | undefined): Statement[] => {
+/** What the function gives back whose body is read. */
+const returning: (Type | undefined)[] = []
+
+function bodyOf(node: Syntax | undefined, returns?: Type): Statement[] {
   if (!node) return []
-  if (node.type === 'arrow_expression_clause') return [{ is: 'return', value: expression(node.children[0]) }]
-  return node.type === 'block'
-    ? node.children.flatMap(statement)
-    : [{ is: 'return', value: expression(node) }]
+  const isWaiting = returns?.is === 'named' && /^(?:Value)?Task$/.test(returns.name)
+  returning.push(isWaiting ? returns.of[0] : returns)
+  const body =
+    node.type === 'block'
+      ? node.children.flatMap(statement)
+      : [given(node.type === 'arrow_expression_clause' ? node.children[0] : node)]
+  returning.pop()
+  return body
 }
+
+const given = (node: Syntax | undefined): Statement => ({
+  is: 'return',
+  value: node && madeAs(returning.at(-1), node),
+})
 
 const parametersOf = (node: Syntax | undefined): Parameter[] =>
   (node?.every('parameter') ?? []).map((one) => {
@@ -273,14 +300,15 @@ const block = (node: Syntax | undefined): Statement[] =>
 
 function declarations(node: Syntax | undefined): Statement[] {
   const noted = node?.get('type')
+  const of = noted && noted.type !== 'implicit_type' ? type(noted) : undefined
   return (node?.every('variable_declarator') ?? []).map((one): Statement => {
     const items = one.first('tuple_pattern')
     const value = one.children.find((part) => part.field !== 'name' && part !== items)
     return {
       is: 'let',
       to: items ? { items: items.children.map(({ text }) => text) } : (one.get('name')?.text ?? ''),
-      ...(noted && noted.type !== 'implicit_type' && { type: type(noted) }),
-      ...(value && { value: expression(value) }),
+      ...(of && { type: of }),
+      ...(value && { value: madeAs(of, value) }),
     }
   })
 }
@@ -317,7 +345,7 @@ function statement(node: Syntax): Statement[] {
       )
     }
     case 'return_statement':
-      return [{ is: 'return', value: node.children[0] && expression(node.children[0]) }]
+      return [given(node.children[0])]
     case 'yield_statement':
       return [{ is: 'return', value: { is: 'list', items: node.children.map(expression) } }]
     case 'throw_statement':
@@ -487,8 +515,42 @@ function queried(clauses: readonly Syntax[]): Expression {
 /** What stands before the `?` of `order?.Owner.Name`, while the rest of that is read. */
 const asked: Expression[] = []
 
+/** The types of what is read, where those are written beside it: `Car car = new(4)` */
+const wanted: (Type | undefined)[] = []
+
+function wanting(of: Type | undefined, read: () => Expression): Expression {
+  wanted.push(of?.is === 'nullable' ? of.of : of)
+  const value = read()
+  wanted.pop()
+  return value
+}
+const madeAs = (of: Type | undefined, node: Syntax | undefined) => wanting(of, () => expression(node))
+
+/** Each of their parts may be the whole. */
+const isEither = /^(?:conditional|switch|parenthesized|binary|implicit_object_creation)_expression$/
+
+/** `new Car(4) { Name = "Ox" }` */
+function creation(of: Type, node: Syntax): Expression {
+  const given = node.get('initializer')
+  const args = argumentsOf(node.get('arguments') ?? node.first('argument_list'))
+  const entries = given ? initializer(given) : []
+  if (given && entries.length === 0 && args.length === 0)
+    return { is: 'list', items: itemsIn(given), type: of }
+  if (entries.length > 0) return { is: 'object', entries, type: of, ...(args.length > 0 && { args }) }
+  const { name, of: types } = of.is === 'named' ? of : { name: '', of: [] }
+  return {
+    is: 'call',
+    to: { is: 'name', name },
+    args,
+    makes: true,
+    ...(types.length > 0 && { types }),
+    line: node.line,
+  }
+}
+
 function expression(node: Syntax | undefined): Expression {
   if (!node) return nothing
+  if (wanted.at(-1) && !isEither.test(node.type)) return madeAs(undefined, node)
   switch (node.type) {
     case 'string_literal':
     case 'verbatim_string_literal':
@@ -563,29 +625,13 @@ function expression(node: Syntax | undefined): Expression {
       const types = name?.first('type_argument_list')?.children.map(type)
       return { is: 'call', to: expression(called), args, ...(types && { types }), line: (name ?? node).line }
     }
-    case 'object_creation_expression': {
-      const made = node.get('type')
-      const given = node.get('initializer')
-      const args = argumentsOf(node.get('arguments'))
-      const of = type(made)
-      const entries = given ? initializer(given) : []
-      if (given && entries.length === 0 && args.length === 0) {
-        return { is: 'list', items: itemsIn(given), type: of }
-      }
-      if (entries.length > 0) return { is: 'object', entries, type: of, ...(args.length > 0 && { args }) }
-      const name = of.is === 'named' ? of.name : ''
-      const types = of.is === 'named' && of.of.length > 0 ? of.of : undefined
-      return {
-        is: 'call',
-        to: { is: 'name', name },
-        args,
-        makes: true,
-        ...(types && { types }),
-        line: node.line,
-      }
-    }
-    case 'implicit_object_creation_expression':
+    case 'object_creation_expression':
+      return creation(type(node.get('type')), node)
+    case 'implicit_object_creation_expression': {
+      const of = wanted.at(-1)
+      if (of?.is === 'named') return wanting(undefined, () => creation(of, node))
       return { is: 'other', parts: argumentsOf(node.first('argument_list')).map(({ value }) => value) }
+    }
     case 'anonymous_object_creation_expression':
       return { is: 'object', entries: anonymous(node), type: { is: 'object', fields: [] } }
     case 'implicit_array_creation_expression':

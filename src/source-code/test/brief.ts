@@ -39,6 +39,9 @@ export function brief(project: ScanProject): string[] {
     .sort()
 }
 
+/** What each of those has that ASP.NET and Spring tell of errors with. */
+const ofProblem = ['type', 'title', 'status', 'detail', 'instance']
+
 /** @param apart what marks fields that aren't sent in this direction */
 function schemaText(
   schema: unknown,
@@ -70,9 +73,15 @@ function schemaText(
   // What others have described may leave out that it is an object.
   if (schema.type !== 'object' && (schema.type || !schema.properties)) return String(schema.type ?? 'any')
   const required = listOf(schema.required)
-  const fields = Object.entries(recordOf(schema.properties)).flatMap(([name, one]) =>
-    recordOf(one)[apart] ? [] : [`${name}${required.includes(name) ? '' : '?'}:${part(one)}`],
+  const properties = recordOf(schema.properties)
+  const isProblem = ofProblem.every((name) => name in properties)
+  const fields = Object.entries(properties).flatMap(([name, one]) =>
+    recordOf(one)[apart] || (isProblem && ofProblem.includes(name))
+      ? []
+      : [`${name}${required.includes(name) ? '' : '?'}:${part(one)}`],
   )
   const rest = schema.additionalProperties ? [`*:${part(schema.additionalProperties)}`] : []
-  return `{${[...fields, ...rest].join(', ')}}`
+  const own = `{${[...fields, ...rest].join(', ')}}`
+  if (isProblem) return own === '{}' ? 'problem' : `problem & ${own}`
+  return own
 }

@@ -133,7 +133,7 @@ export const orNothing = (type: string, format?: string): JsonObject => ({
 
 /** What tells of errors, where a program answers with it. */
 const problem = { ...each('type title detail instance', string), status: int32 }
-const problems: Record<string, JsonObject> = {
+export const problems: Record<string, JsonObject> = {
   ProblemDetails: typed(problem),
   ...each(
     'ValidationProblemDetails HttpValidationProblemDetails',

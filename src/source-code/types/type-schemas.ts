@@ -346,14 +346,14 @@ export abstract class TypeSchemas extends NamedSchemas {
       (isForNothing(meaning) ? { type: 'object', properties: {}, additionalProperties: false } : undefined) ??
       (isChoice ? enumeration(this, meaning, depth) : this.#defined(meaning, depth))
     const schema = leftOut.length > 0 ? this.#without(whole, leftOut) : whole
-    const both = isChoice ? schema : this.#withSent(schema, meaning, depth)
+    const sent = isChoice ? schema : this.#withSent(schema, meaning, depth)
+    const both = code.doc && !sent.description ? { ...sent, description: code.doc } : sent
     this.words = words
     this.#isSent = isSent
-    if (code.doc && !both.description) both.description = code.doc
-    if (Object.keys(both).length === 0) {
+    if (Object.keys(sent).length === 0) {
       this.components.delete(name)
       this.#names.delete(key)
-      return isAnything(both) ? both : {}
+      return isAnything(sent) ? sent : {}
     }
     this.components.set(name, both)
     return { $ref: componentPrefix + name }

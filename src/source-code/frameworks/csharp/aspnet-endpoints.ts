@@ -14,8 +14,8 @@ import {
 } from '../../program/values'
 import { isHarmless } from '../../sign-in/names'
 import { refusal } from '../../sign-in/refusing'
-import { each, string } from '../../types/basics'
-import { allGiven } from '../../types/csharp'
+import { string } from '../../types/basics'
+import { allGiven, problems } from '../../types/csharp'
 import { isEmpty } from '../../types/left-open'
 import { schemasOf } from '../../types/schemas'
 import { methodOf } from '../marks'
@@ -143,11 +143,15 @@ export const map =
                 ...contract.replies.filter((one) => !isGood(one) || isMade(one)),
               )
             const isPromised = contract.replies.some(isGood)
+            // `.Produces(404)` leaves it to the code what that holds.
+            const holds = ({ value, typed, schema }: Reply) => value ?? typed ?? schema
+            const isHeld = (one: Reply) =>
+              rest.some((other) => other.status === one.status && holds(other) && !isUntold(other))
+            const promised = contract.replies.filter((one) => holds(one) || !isHeld(one))
             // What a package makes of a result is the answer that the endpoint promises.
             const isSaid = (reply: Reply) =>
-              contract.replies.some(({ status }) => status === reply.status) ||
-              (isPromised && isUntold(reply))
-            contract.replies.push(...rest.filter((reply) => !isSaid(reply)))
+              promised.some(({ status }) => status === reply.status) || (isPromised && isUntold(reply))
+            contract.replies.splice(0, Infinity, ...promised, ...rest.filter((reply) => !isSaid(reply)))
           },
         },
       })
@@ -248,6 +252,20 @@ const say =
     return call.self
   }
 
+/** `.Produces<Car>(201)`: the last word on a status counts. */
+const promises = (reply: (call: Call) => Partial<Reply> & { status: string }): Native =>
+  say((said, call) => {
+    const usual = reply(call)
+    const { args, named } = call
+    const status = statusOf(named.get('statusCode') ?? args[0]) ?? usual.status
+    const mediaType = args.map(plainTextOf).find((one) => one?.includes('/')) ?? usual.mediaType
+    said.replies = [
+      ...said.replies.filter((one) => one.status !== status),
+      { ...usual, status, ...(mediaType && { mediaType }) },
+    ]
+  })
+const ofProblem = { mediaType: 'application/problem+json' }
+
 const endpointWords: Record<string, Native> = {
   ...Object.fromEntries(
     ['HasApiVersion', 'HasDeprecatedApiVersion', 'MapToApiVersion', 'WithApiVersionSet'].map((name) => [
@@ -289,15 +307,13 @@ const endpointWords: Record<string, Native> = {
   WithName: say((said, { args }) => {
     said.name = plainTextOf(args[0])
   }),
-  Produces: say((said, { args, types }) => {
-    said.replies.push({ status: statusOf(args[0]) ?? '200', ...(types[0] && { typed: types[0] }) })
-  }),
-  ...each(
-    'ProducesProblem ProducesValidationProblem',
-    say((said, { args }) => {
-      said.replies.push({ status: statusOf(args[0]) ?? '400' })
-    }),
-  ),
+  Produces: promises(({ types }) => ({ status: '200', ...(types[0] && { typed: types[0] }) })),
+  ProducesProblem: promises(() => ({ status: '500', schema: problems.ProblemDetails!, ...ofProblem })),
+  ProducesValidationProblem: promises(() => ({
+    status: '400',
+    schema: problems.ValidationProblemDetails!,
+    ...ofProblem,
+  })),
   WithMetadata: say((said, call) => {
     const pathOf = (arg: Value) => {
       const one = oneOf(arg)

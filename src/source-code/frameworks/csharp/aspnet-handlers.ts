@@ -30,6 +30,7 @@ import { statusOf } from '../status'
 import { noteAsked, sets } from './aspnet-asked'
 import { foreignBase } from './aspnet-marks'
 import { argumentFor, noteOwnParts, type Sent } from './aspnet-parameters'
+import { isRefusal, withProblems } from './aspnet-problems'
 import { hasModules } from './aspnet-programs'
 import { hasWritten, typeSet, usualStatus } from './aspnet-responses'
 import { type Result, resultIn, statuses } from './aspnet-results'
@@ -78,7 +79,8 @@ export function readHandler(reading: Reading, handler: Located<'function'>, sent
   const { said, rest: unsaid } = notePromises(reading, marks, handler)
   for (const name of ['HttpRequest', 'HttpResponse']) contract.handed.add(name)
   tracer.thrown = []
-  const value = executed(tracer, tracer.call(handler, args, module), module)
+  const given = executed(tracer, tracer.call(handler, args, module), module)
+  const value = sent === 'body' ? withProblems(tracer, given) : given
   contract.isFollowed = true
   const { body } = contract
   if (body.typed) noteAsked(tracer, body.typed, sent === 'body')
@@ -93,6 +95,18 @@ export function readHandler(reading: Reading, handler: Located<'function'>, sent
   const emptied = sent === undefined ? 'empty' : sent !== 'either' && !writesNull(tracer) && 'gone'
   noteAnswers(reading, handler, value, said, emptied)
   noteDocumented(contract, schemasOf(tracer), unsaid)
+  settleProblems(contract, new Set([...said, ...unsaid.map(({ status }) => status)]))
+}
+
+/** `Problem(error)` has one of the statuses that stand above the handler. */
+function settleProblems({ replies }: Contract, told: ReadonlySet<string>): void {
+  const open = replies.findIndex(
+    ({ status, mediaType }) => status === 'default' && /problem/.test(mediaType ?? ''),
+  )
+  const errors = replies.filter(({ status }) => /^[45]/.test(status) && told.has(status))
+  if (open < 0 || errors.length === 0) return
+  const [{ status: _, ...problem }] = replies.splice(open, 1) as [Reply]
+  for (const one of errors) if (!(one.value ?? one.schema)) Object.assign(one, problem)
 }
 
 function forgetDoubles({ contract: { query, body }, tracer }: Reading): void {
@@ -249,8 +263,9 @@ function noteOthers(
     const schema = schemas.ofValue(promised.value)
     const others = given.filter(({ value }) => value && !mayBe(schemas.ofValue(value), schema, schemas))
     for (const { status, ...other } of others) contract.reply({ status, ...other })
-    // The framework itself refuses what a request lacks.
-    if (others.length > 0 && others.length === given.length && promised.status !== '400')
+    // The framework itself refuses what a request lacks, which the code may tell as well.
+    const isOfCode = promised.status !== '400' || given.some(isRefusal)
+    if (others.length > 0 && others.length === given.length && isOfCode)
       contract.replies.splice(contract.replies.indexOf(promised), 1)
   }
 }
@@ -314,18 +329,17 @@ function tellsMore(tracer: Tracing, typed: Typed, value: Value): boolean {
   )
 }
 
-/** `ActionResult<Car>` also allows a list, `Accepted(cars)`, a file, or no more than a key: `Created(path, car.Id)`. */
+/** `ActionResult<Car>` also allows `Ok(new Answer(cars))`, a file, or no more than a key: `Created(path, car.Id)`. */
 function isOther(tracer: Tracing, typed: Typed, { status, value }: Result): boolean {
+  if (value === undefined) return false
+  if (isOfAnotherClass(tracer, typed, value) || tellsMore(tracer, typed, value)) return true
   const schemas = schemasOf(tracer)
   const said = schemas.ofType(typed)
-  if (said.$ref === undefined || value === undefined) return false
-  if (isOfAnotherClass(tracer, typed, value) || tellsMore(tracer, typed, value)) return true
   const given = schemas.ofValue(value)
   const isKey = status === '201' && /^(?:string|integer)$/.test(`${given.type}`)
   const isFile = given.format === binary.format
   return (
-    recordOf(given.items).$ref === said.$ref ||
-    ((isKey || isFile) && schemas.resolved(said).properties !== undefined)
+    !mayBe(given, said, schemas) || ((isKey || isFile) && schemas.resolved(said).properties !== undefined)
   )
 }
 

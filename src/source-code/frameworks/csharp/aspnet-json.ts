@@ -34,14 +34,16 @@ const noting =
     // Only what is set tells which of two types of that name is meant: `Configure<JsonOptions>(options => …)`
     const of = writer ?? (/\.SerializerOptions\b/.test(own) ? 'endpoints' : 'controllers')
     const isNewtonsoft = more.isNewtonsoft || /\.SerializerSettings\b/.test(own)
+    const now = said.now(tracer)
+    const known = now[of]
+    // With Newtonsoft's package, `AddJsonOptions` says nothing any more, in whatever order they stand.
+    if (known?.isNewtonsoft && !isNewtonsoft) return self
     const source = [own, ...(scope ? sharedIn(tracer, scope.module, own) : [])]
       .map(withoutComments)
       .join('\n')
-    const now = said.now(tracer)
     now[of] = {
-      isNewtonsoft: false,
-      ...now[of],
-      ...(isNewtonsoft && { isNewtonsoft }),
+      ...(known?.isNewtonsoft === isNewtonsoft && known),
+      isNewtonsoft,
       ...habitsIn(tracer, source),
     }
     return self
@@ -145,7 +147,9 @@ export function writeFor(tracer: Tracing, module: Module, writer: Writer): void 
   const usual: Habits = isOlder(module)
     ? olderHabits(tracer, module)
     : writer === 'controllers'
-      ? saidElsewhere(tracer)
+      ? own?.isNewtonsoft
+        ? {}
+        : saidElsewhere(tracer)
       : { isNewtonsoft: false }
   const { areNamesUnread, ...habits } = { ...usual, ...own }
   if (areNamesUnread) tracer.contract.gaps.add('response-schema-unknown')

@@ -79,8 +79,10 @@ const map: Native = (call: Call) => {
   )
   const texts = rest.filter(({ is }) => is === 'text')
   const pattern: Value | undefined = named.get('pattern') ?? texts.at(-1)
-  const action = allOf(pattern).some((one) => pathIn(one).includes('{action')) ? anyAction : said
-  if (!controller || !action || !pattern) return outside('aspnet.Pages')
+  const has = (variable: string) => allOf(pattern).some((one) => pathIn(one).includes(`{${variable}`))
+  const action = has('action') ? anyAction : said
+  // `{controller}/{action}/{id?}` holds for all, whatever it begins with: `usualRoute` reads it.
+  if (!controller || !action || !pattern || has('controller')) return outside('aspnet.Pages')
   // `MapAreaControllerRoute("News", "Feeds", "news", …)`
   const area = own ?? (texts.length > 2 ? plainTextOf(texts[1]) : undefined) ?? ''
   const verb = verbIn([...named.values(), ...rest])

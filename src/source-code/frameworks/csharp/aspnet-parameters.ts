@@ -176,7 +176,7 @@ type Defined = Meaning & { is: 'defined' }
 
 /** The fields of a type and of those that it builds on, as parameters. */
 function* partsOf(tracer: Tracing, owner: Defined, depth = 0): Generator<[Parameter, Defined]> {
-  for (const { name, type, marks, value, optional, fixed, computed } of owner.code.fields) {
+  for (const { name, type, marks, value, optional, fixed, computed, hidden } of owner.code.fields) {
     const part = {
       name: csharpName(name),
       marks,
@@ -184,7 +184,7 @@ function* partsOf(tracer: Tracing, owner: Defined, depth = 0): Generator<[Parame
       ...(value && { value }),
       ...(optional && { optional }),
     }
-    if (!fixed && !computed) yield [part, owner]
+    if (!fixed && !computed && !hidden) yield [part, owner]
   }
   for (const base of depth < 5 ? tracer.meanings.bases(owner) : []) {
     const above = tracer.meanings.of(base)

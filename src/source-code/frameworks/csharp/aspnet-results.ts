@@ -1,7 +1,16 @@
-import type { JsonObject } from '../../../base/record'
 import type { Call, Native, Property } from '../../program/natives'
-import { eitherOf, isTrue, oneOf, outside, plainTextOf, unknown, type Value } from '../../program/values'
+import {
+  eitherOf,
+  isTrue,
+  oneOf,
+  outside,
+  plainTextOf,
+  shaped,
+  unknown,
+  type Value,
+} from '../../program/values'
 import { binary, each } from '../../types/basics'
+import { problems } from '../../types/csharp'
 import { statusesOf, statusOf, statusOfError } from '../status'
 import { jsonIn } from './aspnet-json'
 import { statusOnTheWay } from './aspnet-responses'
@@ -13,6 +22,8 @@ export interface Result {
   status: string
   value?: Value
   mediaType?: string
+  /** The way to sign in answers: `Forbid()` */
+  isOfScheme?: boolean
 }
 export const resultIn = (value: Value): Result | undefined =>
   value.is === 'outside' && value.path === 'result' ? (value.data as Result) : undefined
@@ -66,29 +77,27 @@ function redirected(status: string, { args, named }: Call): string {
   return keepsMethod ? '307' : status
 }
 
-const problem: JsonObject = {
-  type: 'object',
-  properties: {
-    type: { type: 'string' },
-    title: { type: 'string' },
-    status: { type: 'integer' },
-    detail: { type: 'string' },
-  },
-}
-
 /** What the code says of a result by name: `Json(car, statusCode: 201)`, `new ObjectResult(car) { StatusCode = 201 }`. */
 const said = ({ named }: Call, name: string): Value | undefined =>
   named.get(name) ?? named.get(name.charAt(0).toUpperCase() + name.slice(1))
+
+/** What `ModelState` tells of a request. */
+export const invalidFields = shaped(problems.ModelStateDictionary!)
+const isModelState = (value: Value | undefined) => {
+  const one = oneOf(value)
+  return one.is === 'outside' && /(?:^|\.)ModelState$/.test(one.path)
+}
 
 /** Where a new thing can be found stands before the thing itself. */
 const bodyOf = (name: string, call: Call): Value | undefined => {
   const { args } = call
   const own = said(call, 'value')
   if (own) return own
+  if (isModelState(args[0]) && !/Problem/.test(name)) return invalidFields
   if (/^Created|^AcceptedAt/.test(name)) return args.length > 1 ? args.at(-1) : undefined
   if (name === 'Accepted' && args[0]?.is === 'text') return args[1]
   return /Problem/.test(name)
-    ? { is: 'shaped', schema: problem }
+    ? shaped(problems[name === 'Problem' ? 'ProblemDetails' : 'ValidationProblemDetails']!)
     : /Redirect|Forbid|Challenge/.test(name)
       ? undefined
       : args[0]
@@ -117,6 +126,7 @@ const resultOf =
           : name === 'Problem'
             ? statusOfProblem(status, call)
             : status),
+      isOfScheme: /Forbid|Challenge/.test(name),
       ...(value && {
         value,
         mediaType: /Problem/.test(name) ? 'application/problem+json' : 'application/json',

@@ -1,3 +1,4 @@
+import { recordOf } from '../../../base/record'
 import type { Mark } from '../../code'
 import type { Reply } from '../../program/contract'
 import { methodsOf, type Native, type Property, type Tracing } from '../../program/natives'
@@ -70,17 +71,22 @@ export function noteWrapped({ tracer, contract }: Reading, module: Module, marks
   }
 }
 
+const tellsProblem = ['type', 'title', 'status', 'detail', 'instance']
+
 /** Whether texts are written as JSON, too. */
 const quotesTexts = sets(/\bnew ProducesAttribute\(|\bStringOutputFormatter\b/)
 
-/** `NotFound("No such car")` is written as it stands. */
-export function noteTexts({ tracer, contract }: Reading, marks: readonly Mark[]): void {
+/** `NotFound("No such car")` is written as it stands, and problems say that they are some. */
+export function noteMediaTypes({ tracer, contract }: Reading, marks: readonly Mark[]): void {
   if (marks.some(({ name }) => name === 'Produces') || quotesTexts(tracer)) return
   const schemas = schemasOf(tracer)
   for (const reply of contract.replies) {
     if (reply.mediaType !== 'application/json' || reply.schema) continue
-    const { type, format } = reply.typed ? schemas.ofType(reply.typed) : schemas.ofValue(reply.value)
+    const schema = reply.typed ? schemas.ofType(reply.typed) : schemas.ofValue(reply.value)
+    const { type, format, properties } = schemas.resolved(schema)
     if ([type].flat().includes('string') && !format) reply.mediaType = 'text/plain'
+    if (tellsProblem.every((name) => Object.hasOwn(recordOf(properties), name)))
+      reply.mediaType = 'application/problem+json'
   }
 }
 

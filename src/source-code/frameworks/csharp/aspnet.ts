@@ -42,7 +42,7 @@ import {
   webApiPath,
 } from './aspnet-usual-routes'
 import { versions, versionsOf, withVersions } from './aspnet-versions'
-import { noteFormats, noteTexts, noteWrapped, wrappers } from './aspnet-wrappers'
+import { noteFormats, noteMediaTypes, noteWrapped, wrappers } from './aspnet-wrappers'
 
 const makesControllers = ({ program }: Tracing): boolean =>
   ['ControllerFeatureProvider', 'IApplicationFeatureProvider'].some(
@@ -165,7 +165,7 @@ function read(tracer: Tracing, module: Module): void {
                   if (hasModules(tracer) && method.returns && givesNothing(method.returns))
                     noteNothing(reading.contract)
                   noteWrapped(reading, module, all)
-                  if (!isWebApi) noteTexts(reading, all)
+                  if (!isWebApi) noteMediaTypes(reading, all)
                   noteFormats(reading, module, all)
                 },
               },
