@@ -121,6 +121,7 @@ function inherited(tracer: Tracing, typed: Typed, name: string, depth = 0): Json
   const meaning = tracer.meanings.of(typed)
   if (meaning.is === 'form' || depth > 5) return undefined
   if (meaning.is === 'foreign') {
+    if (name === 'Message' && meaning.name.endsWith('Exception')) return string
     const { properties } = csharpTypes.basics[meaning.name] ?? {}
     const found = recordOf(properties)[csharpName(name)]
     return found === undefined ? undefined : recordOf(found)

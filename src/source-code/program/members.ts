@@ -792,12 +792,14 @@ const isWhole = (schema: JsonObject): boolean =>
   /^(?:string|number|integer|boolean)$/.test(String(schema.type)) ||
   (isRecord(schema.properties) && !schema.additionalProperties && !schema['x-discovery-incomplete'])
 
-/** What scripts call whatever was thrown: `error.message` is a text. */
+/** `error.message` is a text, whatever was thrown. */
 const wordOfError = (path: string, name: string, { language }: Module): Value | undefined =>
-  language === 'javascript' && /^(?:message|stack)$/.test(name) && isOfError.test(path)
-    ? shaped({ type: 'string' })
-    : undefined
-const isOfError = /(?:^|\.|\b)(?:e|ex|err|error|exception|\w+(?:Err|Error|Exception))(?:\(\))?$/
+  wordsOfErrors[language]?.test(name) && isOfError.test(path) ? shaped({ type: 'string' }) : undefined
+const wordsOfErrors: Partial<Record<Module['language'], RegExp>> = {
+  javascript: /^(?:message|stack)$/,
+  csharp: /^(?:Message|StackTrace)$/,
+}
+const isOfError = /(?:^|\.|\b)(?:e|ex|err|error|exception|\w*(?:Err|Error|Exception))(?:\(\))?$/
 
 const isText = (value: Value): value is Located<'instance'> =>
   value.is === 'instance' &&

@@ -115,7 +115,15 @@ test.each([
       '/login': 'text/html',
     },
   ],
-  ['aspnet-promises.md', { '/books/title': 'text/plain', '/books/quoted': 'application/json' }],
+  [
+    'aspnet-promises.md',
+    {
+      '/books/title': 'text/plain',
+      '/books/quoted': 'application/json',
+      '/books/plain': 'application/json',
+      '/books/told': 'application/json',
+    },
+  ],
   [
     'spring-written-answers.md',
     {

@@ -18,6 +18,7 @@ import { joinPaths } from '../routes'
 import { noteJson } from './aspnet-json'
 import { routeIn } from './aspnet-marks'
 import { noteOptions } from './aspnet-settings'
+import { noteUnread } from './aspnet-sign-in'
 
 // What a program says once for the addresses of all its controllers.
 
@@ -84,8 +85,14 @@ const options =
     return self
   }
 
-const add = ({ tracer, args }: Call): Value => {
+/** `new AuthorizeControllersConvention("staff")` closes those that it means. */
+const isAboutAccess = (tracer: Tracing, one: Value) =>
+  /Authori[sz]/.test(one.is === 'outside' ? one.path : sourceOf(tracer, one))
+
+const add = (call: Call): Value => {
+  const { tracer, args } = call
   const one = oneOf(args.at(-1))
+  if (isAboutAccess(tracer, one)) noteUnread(call)
   const conventions = conventionsOf(tracer)
   if (one.is === 'outside' && /RouteTokenTransformer/.test(one.path)) conventions.written = dashed
   if (isAboutTokens(tracer, one)) {

@@ -58,6 +58,10 @@ const unwrap = (type: Type | undefined): Type | undefined =>
     ? unwrap(type.of[0])
     : type
 
+/** `public IResult Show() => Results.NotFound()`: also in a controller, that is sent as endpoints without one do it. */
+export const isOfEndpoints = ({ returns }: FunctionCode): boolean =>
+  /"name":"(?:IResult|Results)"/.test(JSON.stringify(returns ?? ''))
+
 /** `options.OutputFormatters.RemoveType<HttpNoContentOutputFormatter>()` */
 const writesNull = sets(/\bHttpNoContentOutputFormatter\b/)
 
@@ -80,7 +84,7 @@ export function readHandler(reading: Reading, handler: Located<'function'>, sent
   for (const name of ['HttpRequest', 'HttpResponse']) contract.handed.add(name)
   tracer.thrown = []
   const given = executed(tracer, tracer.call(handler, args, module), module)
-  const value = sent === 'body' ? withProblems(tracer, given) : given
+  const value = sent === 'body' && !isOfEndpoints(code) ? withProblems(tracer, given) : given
   contract.isFollowed = true
   const { body } = contract
   if (body.typed) noteAsked(tracer, body.typed, sent === 'body')
@@ -371,6 +375,8 @@ const changesStatuses = sets(
   /\b[Rr]esponse\.StatusCode\s*=(?!=)|\bI(?:Async)?(?:Exception|Result|Action)Filter\b|\b(?:Exception|Result|Action)FilterAttribute\b|\bIExceptionHandler(?:\w*Feature)?\b|\bStatusCodeSelector\b|\b(?:Add|Use)ProblemDetails\b|\bHttpResponseException\b|\bUseExceptionHandler\((?!")/,
 )
 
+const isMediaType = /^[\w.+-]+\/[\w.+*-]+$/
+
 /** `[ProducesResponseType(typeof(User), 200)]`; one without a type leaves that to the code. */
 function notePromises(
   { contract, tracer }: Reading,
@@ -401,7 +407,7 @@ function notePromises(
     said.add(status)
     const isNothing =
       type.is === 'outside' && type.types?.[0]?.type.is === 'named' && type.types[0].type.name === 'void'
-    const mediaType = values.map(plainTextOf).find((one) => one?.includes('/')) ?? 'application/json'
+    const mediaType = values.map(plainTextOf).find((one) => isMediaType.test(one ?? '')) ?? 'application/json'
     contract.reply({ status, ...(!isNothing && { value: type, mediaType }) })
   }
   return { said, rest }

@@ -320,7 +320,8 @@ export function argumentFor(
     case 'fields': {
       if (typed) noteAsked(tracer, typed, sent === 'body')
       const own = typed ? asNeeded(schemas, schemas.inAddress(typed), typed, contract.needed) : schema
-      noteFields(reading, schemas.resolved(own), partsNamed(tracer, meaning))
+      const isOfQuery = marks.find(parameter, 'FromQuery') !== undefined
+      noteFields(reading, schemas.resolved(own), partsNamed(tracer, meaning), { isOfQuery })
       return instance
     }
     // `static ValueTask<Place> BindAsync(HttpContext context)`
@@ -362,6 +363,7 @@ const partOf = (schema: JsonObject, names: readonly string[]): JsonObject => {
 interface Part {
   name: string
   isHeader: boolean
+  isOfPath: boolean
   isNeeded: boolean
   isLeftOut: boolean
   /** What stands for it in a request, if that is no part of its type. */
@@ -378,6 +380,7 @@ export function partsNamed(tracer: Tracing, meaning: Meaning | undefined): Recor
       const own = {
         name: source?.name ?? plainTextOf(marks.named(marks.find(part, 'BindProperty'), 'Name')) ?? part.name,
         isHeader: source?.place === 'header',
+        isOfPath: source?.place === 'path',
         isNeeded: marks.find(part, 'BindRequired') !== undefined,
         isLeftOut: marks.find(part, 'BindNever', 'FromServices') !== undefined,
         schema: part.type && foundBy(tracer, { type: part.type, module, bound }),
@@ -394,6 +397,8 @@ interface Holding {
   into?: { get(name: string): Input }
   /** What holds them is there in each request. */
   isThere?: boolean
+  /** `[FromQuery] Search search` finds nothing in the path, unless a field says so. */
+  isOfQuery?: boolean
 }
 
 /** Each part of a type as an input of its own. */
@@ -401,7 +406,7 @@ export function noteFields(
   reading: Reading,
   schema: JsonObject,
   parts: Record<string, Part>,
-  { start = '', into = reading.contract.query, isThere = true }: Holding = {},
+  { start = '', into = reading.contract.query, isThere = true, isOfQuery = false }: Holding = {},
 ): void {
   const { contract, tracer } = reading
   const path = writtenPath(reading)
@@ -410,6 +415,7 @@ export function noteFields(
     const {
       name = own,
       isHeader = false,
+      isOfPath = false,
       isNeeded = false,
       isLeftOut = false,
       schema: property = recordOf(said),
@@ -422,7 +428,9 @@ export function noteFields(
       continue
     }
     const inPath = nameInPath(path, name)
-    const isInPath = !start && new RegExp(`\\{\\**${inPath}\\b`).test(path)
+    // `search/{page?}` is also an address without it.
+    const isNamed = new RegExp(`\\{\\**${inPath}\\b`)
+    const isInPath = !start && (isOfPath || !isOfQuery) && isNamed.test(path) && isNamed.test(reading.path)
     const { type, ...more } = property
     const rest = isHeader ? contract.header : into
     const input: Input = isInPath ? contract.path.get(inPath) : rest.get(start + name)

@@ -214,6 +214,10 @@ const fallBack = says((one, call) => {
   if (given.is === 'constant' && given.value === null) delete one.fallback
   else one.fallback = { ...bare, policy: policyIn(call, given) }
 })
+/** Something that can't be read may ask before controllers. */
+export const noteUnread = says((one) => {
+  one.isUnread = true
+})
 const filtering = says((one) => one.ofMapped.push(bare))
 
 /** `options.Filters.Add<PermissionFilter>()` stands before all controllers. */
@@ -254,10 +258,5 @@ export const signingIn: Record<string, Native> = {
   'AuthorizationOptions.FallbackPolicy=': fallBack,
   ...each('any.SetFallbackPolicy any.AddFallbackPolicy', fallBack),
   'aspnet.Controllers.RequireAuthorization': filtering,
-  'aspnet.Controllers.*': (call) =>
-    describes(String(call.data))
-      ? call.self
-      : says((one) => {
-          one.isUnread = true
-        })(call),
+  'aspnet.Controllers.*': (call) => (describes(String(call.data)) ? call.self : noteUnread(call)),
 }

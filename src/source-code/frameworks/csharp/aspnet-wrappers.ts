@@ -71,22 +71,29 @@ export function noteWrapped({ tracer, contract }: Reading, module: Module, marks
   }
 }
 
+const problemType = 'application/problem+json'
 const tellsProblem = ['type', 'title', 'status', 'detail', 'instance']
 
+const saysType = sets(/\bnew ProducesAttribute\(/)
 /** Whether texts are written as JSON, too. */
-const quotesTexts = sets(/\bnew ProducesAttribute\(|\bStringOutputFormatter\b/)
+const quotesTexts = sets(/\bStringOutputFormatter\b/)
 
 /** `NotFound("No such car")` is written as it stands, and problems say that they are some. */
-export function noteMediaTypes({ tracer, contract }: Reading, marks: readonly Mark[]): void {
-  if (marks.some(({ name }) => name === 'Produces') || quotesTexts(tracer)) return
+export function noteMediaTypes(
+  { tracer, contract }: Reading,
+  marks: readonly Mark[],
+  isOfEndpoints: boolean,
+): void {
+  const isQuoted = isOfEndpoints || quotesTexts(tracer)
+  const isSaid = marks.some(({ name }) => name === 'Produces') || saysType(tracer)
   const schemas = schemasOf(tracer)
   for (const reply of contract.replies) {
-    if (reply.mediaType !== 'application/json' || reply.schema) continue
+    if (isSaid && reply.mediaType === problemType) reply.mediaType = 'application/json'
+    if (isSaid || reply.mediaType !== 'application/json' || reply.schema) continue
     const schema = reply.typed ? schemas.ofType(reply.typed) : schemas.ofValue(reply.value)
     const { type, format, properties } = schemas.resolved(schema)
-    if ([type].flat().includes('string') && !format) reply.mediaType = 'text/plain'
-    if (tellsProblem.every((name) => Object.hasOwn(recordOf(properties), name)))
-      reply.mediaType = 'application/problem+json'
+    if ([type].flat().includes('string') && !format && !isQuoted) reply.mediaType = 'text/plain'
+    if (tellsProblem.every((name) => Object.hasOwn(recordOf(properties), name))) reply.mediaType = problemType
   }
 }
 

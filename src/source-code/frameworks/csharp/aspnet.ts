@@ -17,7 +17,7 @@ import { configured } from './aspnet-configured'
 import { conventions, conventionsOf } from './aspnet-conventions'
 import { describedHeaders } from './aspnet-described-headers'
 import { closeAll, endpoints } from './aspnet-endpoints'
-import { answersErrors, readHandler } from './aspnet-handlers'
+import { answersErrors, isOfEndpoints, readHandler } from './aspnet-handlers'
 import { json, writeFor } from './aspnet-json'
 import { groupOf, isMadeAnswering, isUnreadMark, routeAttributes, routeMark, verbs } from './aspnet-marks'
 import { middlewareMembers } from './aspnet-middleware'
@@ -165,7 +165,7 @@ function read(tracer: Tracing, module: Module): void {
                   if (hasModules(tracer) && method.returns && givesNothing(method.returns))
                     noteNothing(reading.contract)
                   noteWrapped(reading, module, all)
-                  if (!isWebApi) noteMediaTypes(reading, all)
+                  if (!isWebApi) noteMediaTypes(reading, all, isOfEndpoints(method))
                   noteFormats(reading, module, all)
                 },
               },
