@@ -1,5 +1,5 @@
 import type { Type } from '../../code'
-import type { Located } from '../../program/values'
+import { type Located, plainTextOf } from '../../program/values'
 import { End, Thrown } from '../../sign-in/anonymous/ends'
 import { errorOf } from '../../sign-in/anonymous/foreign'
 import { wordsIn } from '../../sign-in/anonymous/responses'
@@ -62,22 +62,21 @@ export interface Kept {
 const requests = new WeakMap<Way, Kept>()
 export const keptFor = (way: Way): Kept => requests.get(way)!
 
-/** `c.Get("user")`, `ctx.Value(userKey{})` */
+/** `c.Get("user")`, `ctx.Value(userKey{})`, `ctx.Value(&contextKey{"user"})` */
 const keyOf = (key: Thing): unknown =>
-  key.is === 'plain'
-    ? String(key.value)
-    : key.is === 'object'
-      ? key.type?.code.name
-      : key.is === 'started' && key.value
+  key.is === 'plain' || key.is === 'object' ? said(key) : key.is === 'started' && key.value
 
-export const said = (key: Thing): string =>
-  key.is === 'plain'
-    ? String(key.value)
-    : key.is === 'object'
-      ? (key.type?.code.name ?? '')
-      : key.is === 'started' && key.value.is === 'outside'
-        ? key.value.path
-        : ''
+/** What a key is called, with the texts that stand in it. */
+export function said(key: Thing): string {
+  if (key.is === 'plain') return String(key.value)
+  if (key.is === 'object')
+    return [key.type?.code.name, ...[...key.members.values()].map(textIn)].join(' ').trim()
+  const value = key.is === 'started' ? key.value : undefined
+  if (value?.is === 'outside') return value.path
+  return value?.is === 'object'
+    ? [...value.members.values()].flatMap((one) => plainTextOf(one) ?? []).join(' ')
+    : ''
+}
 
 /** Marks errors, and those that are there because the request is anonymous. */
 const wentWrong = '(error)'
