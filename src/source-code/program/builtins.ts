@@ -82,7 +82,9 @@ const mapped: Native = ({ tracer, self = unknown, args, module }) => {
 
 const forEach: Native = ({ tracer, self = unknown, args, module }) => {
   tracer.itemsOf(self).forEach((item, index) => {
-    tracer.call(args[0] ?? unknown, [item, { is: 'constant', value: index }], module)
+    // `cars.forEach(data::add)` adds each car, and not at a place.
+    const place: Value[] = module.language === 'java' ? [] : [{ is: 'constant', value: index }]
+    tracer.call(args[0] ?? unknown, [item, ...place], module)
   })
   return self
 }

@@ -76,7 +76,13 @@ export function credentialsIn(tracer: Tracing, file: string, source: string): Si
   const cookie = cookieIn(source)
   const way = cookie && !readsHeader.test(source) ? signInWithCookie(cookie) : signInIn(source)
   // `jwt.parse(request.getHeader("Authorization"))`
-  const isBare = way?.name === 'bearerAuth' && readsWhole.test(source) && !takesScheme(tracer, file)
+  const isBare =
+    way?.name === 'bearerAuth' &&
+    readsWhole.test(source) &&
+    !cutsText.test(source) &&
+    !takesScheme(tracer, file)
   return isBare ? signInWithHeader('Authorization') : way
 }
+/** `header.substring(SCHEME.length())` */
+const cutsText = /\.(?:substring|split|replace\w*)\(/
 const readsWhole = /\bgetHeader(?:String)?\(\s*(?:\w+\.)*"?authori[sz]ation\b/i

@@ -80,7 +80,11 @@ function contentOf(tracer: Tracing, marks: Marks, mark: Mark): JsonObject | unde
   const [items] = marksIn(argumentNamed(content, 'array'))
   const [item] = marksIn(argumentNamed(items, 'schema'))
   const one = marks.named(item ?? schema, 'implementation') ?? marks.named(mark, 'response')
-  const isMany = item !== undefined || /List|Set/.test(marks.text(mark, 'responseContainer') ?? '')
+  const isMany =
+    item !== undefined ||
+    // `@Schema(type = SchemaType.ARRAY, implementation = Car.class)`
+    /"array"/i.test(JSON.stringify(argumentNamed(schema, 'type') ?? '')) ||
+    /List|Set/.test(marks.text(mark, 'responseContainer') ?? '')
   const known = one && schemasOf(tracer).ofValue(oneOf(one))
   // `Void.class` says that there is no body.
   if (known?.type === 'null') return undefined

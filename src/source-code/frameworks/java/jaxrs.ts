@@ -1,6 +1,14 @@
 import type { FunctionCode, Mark, Parameter, Type, TypeCode } from '../../code'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
-import { type Located, type Module, oneOf, plainTextOf, unknown, type Value } from '../../program/values'
+import {
+  allOf,
+  type Located,
+  type Module,
+  oneOf,
+  plainTextOf,
+  unknown,
+  type Value,
+} from '../../program/values'
 import { isTestFile } from '../../test-files'
 import { each, markOf } from '../../types/basics'
 import type { Framework } from '../framework'
@@ -11,7 +19,7 @@ import { statusOf } from '../status'
 import { archivePlace } from './archives'
 import { asyncAnswers } from './async-answers'
 import { settingsGiven } from './beans'
-import { begunWith, built, builtError, builtIn, ofMediaType, withStatus } from './built-responses'
+import { type Built, begunWith, built, builtError, builtIn, ofMediaType, withStatus } from './built-responses'
 import { type ContractWords, keepingContracts, saying, withContract } from './contracts'
 import { isNothing, readMethod } from './controllers'
 import { type Argument, type Dialect, nameIn } from './dialect'
@@ -392,6 +400,14 @@ const begin =
   ({ args }) =>
     built({ status, ...(/^20[02]$/.test(status) && args[0] && { value: args[0] }) })
 
+/** `builder.entity(car);` changes the builder itself. */
+const changed =
+  (change: (call: Call) => Built): Native =>
+  (call) => {
+    for (const one of allOf(call.self ?? unknown)) Object.assign(builtIn(one) ?? {}, change(call))
+    return call.self ?? unknown
+  }
+
 /** Errors that have a status of their own, and those that are given one. */
 const errors: Record<string, string | undefined> = {
   BadRequestException: '400',
@@ -466,8 +482,8 @@ export const jaxrs: Framework = {
     // That of the other has a phrase beside its status, and not what is sent.
     'RestResponse.status': ({ args }) => begunWith(args[0], args[1]),
     ...methodsOf(['response'], {
-      entity: ({ self, args }) => built({ ...builtIn(self), value: args[0] ?? unknown }),
-      status: ({ self, args }) => built({ ...builtIn(self), ...withStatus(statusOf(args[0])) }),
+      entity: changed(({ args }) => ({ value: args[0] ?? unknown })),
+      status: changed(({ args }) => withStatus(statusOf(args[0]))),
       type: ofMediaType,
       ...each('build header location cookie tag lastModified cacheControl', ({ self }: Call) => self),
     }),
