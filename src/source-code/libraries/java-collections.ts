@@ -62,6 +62,8 @@ const putAll: Native = (call) => {
 }
 
 const get: Native = ({ self, args: [key, other] }) => {
+  // An `Optional` of a map
+  if (!key) return self
   const [one, name] = [oneOf(self), textOf(key)]
   if (one.is !== 'object') return unknown
   // `tellers.get(error.getClass())` may be any of them.

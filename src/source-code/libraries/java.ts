@@ -22,6 +22,7 @@ import { boolean, each, format, integer, number, string } from '../types/basics'
 import { javaCollections } from './java-collections'
 import { javaJson, jsonText } from './java-json'
 import { javaJsonTrees } from './java-json-trees'
+import { javaOptionals } from './java-optionals'
 import { javaValues } from './java-values'
 
 /** What a store is asked for is of the type that it was declared for. */
@@ -121,6 +122,7 @@ export const javaLibrary: Knowledge = {
     ...javaValues,
     ...javaJson,
     ...javaCollections,
+    ...javaOptionals,
     ...javaJsonTrees,
     ...builder,
     ...each(builders.join(' '), (({ args }) => outside('StringBuilder', { data: [...args] })) as Native),
@@ -154,10 +156,7 @@ export const javaLibrary: Knowledge = {
       const one = oneOf(args[0])
       return args.length === 1 && one.is === 'list' ? one : list(args)
     }) as Native),
-    ...each(
-      'Optional.of Optional.ofNullable Mono.just Uni.createFrom().item Objects.requireNonNull',
-      (({ args }) => args[0] ?? unknown) as Native,
-    ),
+    'Objects.requireNonNull': ({ args }) => args[0] ?? unknown,
     // `StringUtils.split(settings.getOpenAddresses(), ",")`
     ...each(
       'StringUtils.split StringUtils.splitPreserveAllTokens StringUtils.splitByWholeSeparator StringUtils.splitByWholeSeparatorPreserveAllTokens StringUtils.tokenizeToStringArray',
@@ -218,12 +217,6 @@ export const javaLibrary: Knowledge = {
       module,
     }) =>
       module.language === 'java' && oneOf(self).is === 'instance' ? shaped(integer) : undefined) as Native),
-    // What an `Optional`, a `Future` or a `Supplier` holds.
-    'any.get': ({ self, args, tracer, module }) => {
-      if (args.length > 0 || module.language !== 'java') return undefined
-      const one = oneOf(self)
-      return one.is === 'function' ? tracer.call(one, [], module) : self
-    },
     'any.getMessage': () => shaped(string),
   },
   members: {

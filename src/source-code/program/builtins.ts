@@ -4,6 +4,7 @@ import { waysIn } from './contract'
 import { type Call, type Knowledge, methodsOf, type Native } from './natives'
 import {
   addTo,
+  asOne,
   decided,
   eitherOf,
   hasHole,
@@ -24,6 +25,7 @@ import {
   textOf,
   unknown,
   type Value,
+  wholeIn,
 } from './values'
 
 // What texts, lists and maps can do is much the same in all languages, under many names.
@@ -31,13 +33,21 @@ import {
 const selfOf = ({ self }: Call): Value => self ?? unknown
 export const itself: Native = selfOf
 
+/** The list that an `Optional` holds. */
+function heldIn(value: Value | undefined): Value[] {
+  const one = oneOf(value)
+  return one.is === 'list' && one.isHeld ? [wholeIn(one)] : []
+}
+
 /** The test is followed for each item: it may read parameters of the request. */
 export const tested =
   (result: Native): Native =>
   (call) => {
     const [test] = call.args
     if (test?.is === 'function' && call.self) {
-      for (const item of call.tracer.itemsOf(call.self)) call.tracer.call(test, [item], call.module)
+      const held = heldIn(call.self)
+      const items = held.length > 0 ? held : call.tracer.itemsOf(call.self)
+      for (const item of items) call.tracer.call(test, [item], call.module)
     }
     return result(call)
   }
@@ -74,6 +84,8 @@ const mapped: Native = ({ tracer, self = unknown, args, module }) => {
   const one = oneOf(self)
   const isList = one.is === 'list'
   const [change = unknown] = args
+  const [held] = heldIn(one)
+  if (held) return asOne(tracer.call(change, [held], module))
   // What may be there is changed alone; an unknown thing with a `map` is mostly a list.
   if (!isList && /^(?:java|rust)$/.test(module.language)) return tracer.call(change, [self], module)
   const results = tracer.itemsOf(self).map((item) => tracer.call(change, [item], module))
@@ -97,19 +109,20 @@ export const reduced: Native = ({ tracer, self = unknown, args, module }) => {
   }, start)
 }
 
-export const anItem: Native = ({ tracer, self = unknown }) => tracer.itemsOf(self)[0] ?? unknown
+export const anItem: Native = ({ tracer, self = unknown }) =>
+  heldIn(self)[0] ?? tracer.itemsOf(self)[0] ?? unknown
 
 /** `find(…).orElse(…)`: what is there, or something else. */
 const orElse: Native = ({ self, args, tracer, module }) => {
   const other = args[0]
-  return eitherOf([self, other?.is === 'function' ? tracer.call(other, [], module) : other])
+  return eitherOf([self && wholeIn(self), other?.is === 'function' ? tracer.call(other, [], module) : other])
 }
 
 const orThrow: Native = ({ self = unknown, args, tracer, module }) => {
   const [error] = args
   if (error?.is === 'function') tracer.thrown.push(tracer.call(error, [], module))
   else if (error?.is === 'outside') tracer.thrown.push(tracer.call(error, [], module))
-  return self
+  return wholeIn(self)
 }
 
 /** Gives an input of the request the type that the code converts it to. */
@@ -227,7 +240,7 @@ export const builtins: Knowledge = {
     ...methodsOf(
       ['list'],
       each(
-        'filter sort reverse slice Where OrderBy OrderByDescending ThenBy Skip Take ToList ToArray ToListAsync ToArrayAsync AsEnumerable Distinct iter into_iter iter_mut collect cloned stream parallelStream toList sorted limit skip distinct values unique sortBy copy AsQueryable AsNoTracking Include toArray all clone to_vec',
+        'filter sort reverse slice Where OrderBy OrderByDescending ThenBy Skip Take ToList ToArray ToListAsync ToArrayAsync AsEnumerable Distinct iter into_iter iter_mut collect cloned toList sorted limit skip distinct values unique sortBy copy AsQueryable AsNoTracking Include toArray all clone to_vec',
         tested(itself),
       ),
     ),
@@ -239,6 +252,7 @@ export const builtins: Knowledge = {
       ),
     ),
     ...methodsOf(['list'], {
+      ...each('stream parallelStream', ({ self = unknown }: Call) => wholeIn(oneOf(self))),
       flat: ({ self }) => (self?.is === 'list' ? { ...self, items: self.items.flatMap(opened) } : self),
       // `pop` removes nothing here: the code that made the list may be followed again.
       pop: ({ self, args }) => (args.length === 0 ? itemsOf(self).at(-1) : itemsOf(self)[0]),

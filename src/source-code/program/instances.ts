@@ -6,6 +6,7 @@ import { isAsIs } from './shape'
 import { isVague } from './vague'
 import {
   allOf,
+  asOne,
   eitherOf,
   type Input,
   isKnown,
@@ -369,7 +370,7 @@ export class Instances {
     }
     if (meaning.is === 'foreign') {
       const inner = heldBy(meaning, typed.module.language)
-      if (inner?.as === 'itself') return this.of(inner.of, depth + 1)
+      if (inner?.as === 'itself') return asOne(this.of(inner.of, depth + 1))
       // `Pick<PrismaService, 'user'>` has the methods of that service.
       const cut = /^(?:Pick|Omit|Partial)$/.test(meaning.name) ? meaning.of[0] : undefined
       const whole = cut && this.tracer.meanings.of(cut)

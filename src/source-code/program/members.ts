@@ -350,6 +350,9 @@ export class Members {
           if (isKnown(found) && !isUndefined(found)) return found
         }
         if (this.calls.has(`object.${name}`)) return outside(`object.${name}`, { self: value })
+        // `found.map(car -> Map.of("id", car.id())).orElseThrow()`
+        if (isCalled && module.language === 'java' && !value.type && this.calls.has(`any.${name}`))
+          return outside(`any.${name}`, { self: value })
         // `answer.data`, where an object was written out without that; an empty one mostly stands for something else.
         const isClosed = value.members.size > 0 && !(value.open || value.like || value.each || value.type)
         if (isClosed && !isCalled && this.#isAsWritten(value)) return lacking

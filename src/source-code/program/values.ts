@@ -267,6 +267,8 @@ export type Value =
       isSure?: true
       /** An object was written with it empty: `{ users, archived: [] }`. */
       isEmpty?: true
+      /** An `Optional` or the like holds it as one thing. */
+      isHeld?: true
       /** The rest parameter of a call without further arguments. */
       isNone?: true
       isTuple?: true
@@ -378,6 +380,14 @@ export const list = (items: Value[], open?: boolean): Value => ({
   items: items.length > mostItems ? items.slice(0, mostItems) : items,
   ...(open && { open }),
 })
+/** `Optional<List<Car>>` holds all cars as one thing. */
+export const asOne = (value: Value): Value => (value.is === 'list' ? { ...value, isHeld: true } : value)
+/** What is held like that, as it stands by itself. */
+export function wholeIn(value: Value): Value {
+  if (value.is !== 'list' || !value.isHeld) return value
+  const { isHeld, ...whole } = value
+  return whole
+}
 export const addTo = ({ items }: Located<'list'>, values: readonly Value[]): void => {
   items.push(...values.slice(0, mostItems - items.length))
 }
