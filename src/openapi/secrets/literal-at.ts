@@ -12,7 +12,7 @@ export function literalAt(text: string, start: number): Found | undefined {
   const [whole, quote] = opening.exec(text) ?? []
   if (!whole || !quote) return undefined
   const at = start + whole.length
-  const ends = /\\*(?:"""|'''|["'`])|\n|$/g
+  const ends = /(?<!\\)\\*(?:"""|'''|["'`])|\n|$/g
   ends.lastIndex = at
   let end = ends.exec(text)!
   while (end[0] !== quote && end[0] !== '\n' && end[0]) end = ends.exec(text)!

@@ -108,8 +108,6 @@ const spellings: Spelling[] = [
   spelling("\\(\\s{0,9}(?=')", { name: /^password$/i, before: /\bset\b[^\n;]{0,100}[\s=]$/i }),
   // storePassword "value", ALTER USER … PASSWORD '…', with the password `value`
   spelling('[ \\t]+(?=["\'`])', { name: /password$/i }),
-  // apiSecret "value" begins a line
-  spelling('[ \\t]+(?=["\'])', { before: /(?:^|[\n;{]|header )[ \t]*$/ }),
   // name: |
   //   value
   spelling(':\\s{0,9}[|>][-+\\d]{0,2}[ \\t]*\\n', { bare: indented, isTold: true }),

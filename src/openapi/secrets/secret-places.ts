@@ -11,7 +11,7 @@ const text = '["\'`][^"\'`\\n]{1,80}["\'`],\\s{0,9}'
 
 /** @param before the arguments before the secret */
 const call = (functions: string, before = ''): Place => [
-  functions,
+  '\\w\\(',
   new RegExp(
     `((?:${functions})\\(\\s{0,9}${before}(?:Some\\(|\\[\\]byte\\(|b)?\\\\{0,3}["'\`])([^"'\`\\\\\\n]+)`,
     'gi',
@@ -39,7 +39,7 @@ const places: Place[] = [
   ),
   // jwt.sign(payload, "…"), HTTPBasicAuth("ana", "…"), userManager.CreateAsync(user, "…")
   call(
-    '(?:jwt|jsonwebtoken)\\.(?:sign|verify|encode|decode)|createHmac|createCipheriv|signWith|auth ?= ?|basic_?auth\\w{0,12}|httpBasic|' +
+    '(?:jwt|jsonwebtoken)\\.(?:sign|verify|encode|decode)|createHmac|createCipheriv|signWith|basic_?auth\\w{0,12}|httpBasic|' +
       '(?:aws|basic|network|password)\\w{0,20}credentials?|AuthenticationHeaderValue|manager\\.(?:addPassword|checkPassword|create)Async',
     argument,
   ),
@@ -62,35 +62,29 @@ const places: Place[] = [
     'passw',
     /(["'])([^"'\n]{1,80})(?=["'](?:\.equals(?:IgnoreCase)?\([\w.]{0,40}passw| ?\| ?password_hash))/gi,
   ],
-  // auth: ["ana", "…"]
-  ['auth', /(\bauth["']?\s{0,9}[:=]\s{0,9}[[(]\s{0,9}["'][^"'\n]{1,80}["'],\s{0,9}["'])([^"'\n]+)/gi],
+  // auth=("ana", "…"), 'auth' => ["ana", "…"]
+  ['auth', new RegExp(`(\\bauth["']?\\s{0,9}(?:=>|[:=])\\s{0,9}[[(]\\s{0,9}${text}["'])([^"'\\n]+)`, 'gi')],
 
-  // mysql -p…, docker login -p …, sqlcmd -P …
+  // mysql -p…, docker login -p …, redis-cli -a …, sqlcmd -P …
   command('mysql|mysqldump|mysqladmin|mariadb', '-p'),
   command(
-    '(?:docker|podman|helm|az|oc) (?:[^\\n|;&]{0,80} )?login|mongo(?:sh|dump|export|import|restore)?|sshpass|redis-cli',
-    '-[ap](?:["\'],)? ?',
+    '(?:docker|podman|helm|az|oc) (?:[^\\n|;&]{0,80} )?login|mongo(?:sh|dump|export|import|restore)?|sshpass|redis-cli|sqlcmd',
+    '-[apP](?:["\'],)? ?',
   ),
-  command('sqlcmd', '-P ?'),
   // curl -u ana:…, but others take "-u 1000:1000" or "--user node:node" for users and groups
   [
     '-\\w{0,5}[ua] |--(?:auth|(?:proxy-)?user)',
-    /((?<!\S)(?:(?<=\b(?:curl|https?) )-[au] ?|-[a-zA-Z]{0,5}u |--(?:auth|(?:proxy-)?user)[ =])\\?["']?(?<user>[^\s:"'`\\]{1,80}):(?!(?:\d+|\k<user>)(?![\w-])))((?<=["'][^\s:"'`]{1,80}:)[^"'`\\\n]+|[^\s"'`\\]+)/g,
+    /((?=-)(?<!\S)(?:(?<=\b(?:curl|https?) )-[au] ?|-[a-zA-Z]{0,5}u |--(?:auth|(?:proxy-)?user)[ =])\\?["']?(?<user>[^\s:"'`\\]{1,80}):(?!(?:\d+|\k<user>)(?![\w-])))((?<=["'][^\s:"'`]{1,80}:)[^"'`\\\n]+|[^\s"'`\\]+)/g,
   ],
-  // htpasswd -b file ana …, rabbitmqctl add_user ana …, openssl passwd -1 …
+  // requirepass …, htpasswd -b file ana …, rabbitmqctl add_user ana …, openssl passwd -1 …, -passout pass:…
   [
-    'htpasswd|rabbitmqctl|openssl',
-    /(\b(?:htpasswd -\w{0,5}b\w{0,5} \S{1,80} |rabbitmqctl (?:add_user|change_password) |openssl passwd (?=-))\S{1,80} ["']?|\s-pass(?:in|out)? pass:)([^\s"')]+)/g,
+    'masterauth|requirepass|authtoken|htpasswd|rabbitmqctl|openssl',
+    /(\b(?:(?:masterauth|requirepass|ngrok [\w -]{0,20}authtoken)|(?:htpasswd -\w{0,5}b\w{0,5} \S{1,80}|rabbitmqctl (?:add_user|change_password)|openssl passwd(?= -)) \S{1,80}) ["']?|\s-pass(?:in|out)? pass:)([^\s"')]+)/g,
   ],
   // echo "root:…" | chpasswd, echo … | docker login --password-stdin
   [
     '\\becho ',
     /(\becho ["']?(?:[\w-]{1,40}:(?=[^\n|]{1,80}\| ?(?:sudo )?chpasswd)|(?=[^\n|]{1,80}\| ?(?:sudo -S|[^\n|]{1,80}--password-stdin))))([^\s"'|]+)/g,
-  ],
-  // requirepass …
-  [
-    'masterauth|requirepass|authtoken',
-    /(\b(?:masterauth|requirepass|ngrok [\w -]{0,20}authtoken) ["']?)([^\s"']+)/g,
   ],
   // ConvertTo-SecureString "…"
   ['SecureString', /(\bConvertTo-SecureString\s{1,9}(?:-String\s{1,9})?["'])([^"'\n]+)/gi],
@@ -102,7 +96,7 @@ const places: Place[] = [
   ],
 
   // scheme://ana:…@host, scheme://…@host
-  ['@', /\b([a-z][a-z\d+.-]{1,20}:\/\/)((?!git@)[^\s/?#"'`<>\\]+)(?=@)/gi],
+  ['@', /(:\/\/)(?<=\b[a-z][a-z\d+.-]{1,20}:\/\/)((?!git@)[^\s/?#"'`<>\\]+)(?=@)/gi],
   // "ana:…@tcp(host)", thin:ana/…@host
   ['@', /(["'`][\w.-]{1,80}:)([^\s"'`@]{1,100})(?=@(?:tcp|unix)\()/g],
   ['@', /(\bthin:[\w.-]{1,80}\/)([^\s"'`@]{1,100})(?=@)/g],
@@ -128,7 +122,7 @@ const places: Place[] = [
   ],
 ]
 
-export const wordsOfPlaces = places.map(([words]) => words).join('|')
+export const wordsOfPlaces = [...new Set(places.map(([words]) => words))].join('|')
 
 export const withoutPlaced = (text: string, standIn: StandIn): string =>
   places.reduce(

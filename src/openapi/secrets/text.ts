@@ -40,16 +40,17 @@ const secretWords = anyOf([
  * of large services. But "Basic authentication" and "Bearer YOUR_TOKEN" are words. A document has millions of places
  * to look at: most are ruled out before they are held against each form.
  */
-const secretFormats = new RegExp(`${passwordHash.source}|(?<!\\w)(?=[^\\s"']{6})(?:${secretWords})`, 'g')
-
-export const hasSecretFormat = (text: string): boolean => text.search(secretFormats) >= 0
+export const secretFormats = new RegExp(
+  `${passwordHash.source}|(?<!\\w)(?=[^\\s"']{6})(?:${secretWords})`,
+  'g',
+)
 
 /** A text for people, without the secrets that can be told from other words. */
 export const publicText = (text: string, standIn: StandIn = asRedacted): string =>
   withoutPrivateKeys(text, standIn)
     .replace(secretFormats, (secret) => standIn(secret))
     .replace(
-      /:\/\/(?<=\b[a-z][a-z\d+.-]{1,20}:\/\/)([^\s/?#@"'<>]+:[^\s/?#@"'<>]+)@/gi,
+      /:\/\/(?<=\b[a-z][a-z\d+.-]{1,20}:\/\/)([^\s/?#@"'<>:]*:[^\s/?#@"'<>]+)@/gi,
       (all, user: string) => (isOpen(user) ? all : '://'),
     )
 

@@ -7,7 +7,7 @@ import { passwordElsewhere, withoutSaidPasswords } from './said-passwords'
 import { withoutPlaced, wordsOfPlaces } from './secret-places'
 import { asRedacted, type StandIn } from './stand-in'
 import { publicTables } from './tables'
-import { hasSecretFormat, publicElements, publicText, publicUrl } from './text'
+import { publicElements, publicText, publicUrl, secretFormats } from './text'
 
 /**
  * The gate for any text on its way to somebody else's machine, such as a question to a model: prose, programs, documents
@@ -34,7 +34,7 @@ const mayTell = new RegExp([wordsInNames, passwordElsewhere, wordsOfPlaces, '[?&
 
 /** Without what names, places and forms give away. */
 function withoutTold(text: string, standIn: StandIn): string {
-  if (!mayTell.test(text) && !hasSecretFormat(text)) return text
+  if (!mayTell.test(text) && text.search(secretFormats) < 0) return text
   const tabled = publicTables(publicRows(publicElements(text, standIn), standIn), standIn)
   const placed = withoutPlaced(withoutSaidPasswords(tabled, standIn), standIn)
   return publicText(publicUrl(withoutNamed(placed, standIn), undefined, standIn), standIn)

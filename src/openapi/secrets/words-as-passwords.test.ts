@@ -97,6 +97,7 @@ new Dictionary<string, string> { { "DbPassword", "•" }, { "Db", "shop" } }`,
   'shop.kt': 'mapOf("password" to "•")',
   'shop.go': `
 var password string = "•"
+dsn := "ana:•@tcp(db:3306)/shop"
 Password string \`env:"DB_PASSWORD" envDefault:"•"\`
 bcrypt.GenerateFromPassword([]byte("•"), 10)
 flag.StringVar(&password, "password", "•", "of the shop")`,
@@ -107,6 +108,7 @@ env::var("DB_PASSWORD").unwrap_or("•".to_string())
 #[arg(long, env = "DB_PASSWORD", default_value = "•")] password: String,`,
   'shop.php': `
 'password' => Hash::make('•'),
+$client->get($url, ['auth' => ['ana', '•']]);
 password_hash('•', PASSWORD_DEFAULT)`,
   'shop.py': `
 password = (⏎    "•"⏎)
@@ -118,6 +120,7 @@ spawn('serve', ['--password', '•'])
 password: { type: String, default: '•' }
 password: z.string().default('•')
 jwt.sign({ id: user.id, role: user.role }, '•')
+if (password === '•') return
 cy.get('input[name=password]').type('•{enter}')
 password: await bcrypt.hash('•', 10)
 config.get<string>('DB_PASSWORD', '•')
