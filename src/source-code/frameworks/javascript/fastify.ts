@@ -267,7 +267,12 @@ const registerBearers: Native = ({ tracer, args: [, options] }) => {
 }
 
 /** `fastify.auth([withKey, withCookie])`: one of them is enough, unless the options want all. */
-const anyOf: Native = ({ args: [guards, options] }) => {
+const anyOf: Native = ({ tracer, args, module }) => {
+  const [guards, options] = args
+  // A program may have a function of its own there, which makes a guard of something else.
+  const own = decorations(tracer).get(`${instance}.auth`)
+  if (own) return tracer.call(own, args, module)
+  if (guards?.is !== 'list') return undefined
   const said = membersOf(options)
   const isAll = plainTextOf(said.get('relation')) === 'and' || plainTextOf(said.get('run')) === 'all'
   const all = itemsOf(guards)

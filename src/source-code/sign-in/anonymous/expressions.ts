@@ -1,6 +1,6 @@
 import type { Argument, Expression, Type } from '../../code'
 import { hasOwnNames } from '../../program/members'
-import { oneOf, Scope, typedIn, type Value } from '../../program/values'
+import { oneOf, plainTextOf, Scope, typedIn, type Value } from '../../program/values'
 import { Thrown } from './ends'
 import { callForeign, errorOf } from './foreign'
 import { isConstant, type Members } from './members'
@@ -78,6 +78,19 @@ export class Expressions {
     return 'name' in one && isConstant.test(one.name) ? { is: 'unknown', says: one.name } : found
   }
 
+  #itemOf(of: Thing, at: Thing, said: Expression, names: Names): Thing {
+    if (at.is === 'plain') return this.way.member(of, String(at.value))
+    if (of.is !== 'object' || !of.reads) return unknown
+    // `session[settings.MEMBER_KEY]`
+    if (at.is === 'unknown' && at.says !== undefined) return this.way.member(of, at.says)
+    // `cookies[config.cookieName]`: its value, or else the name of the setting, says whether it is about people.
+    if (said.is !== 'member' || this.way.module.language !== 'javascript') return unknown
+    const name = plainTextOf(this.way.tracer.evaluate(said, names.scope))
+    const found = this.way.member(of, name ?? said.name)
+    if (name === undefined) this.way.takeNameFrom(said.name)
+    return found
+  }
+
   /** `plugins.get(settings.SIGN_IN)`: what the program has made at its start says more than this path. */
   #started(one: Call, scope: Scope): Thing {
     const { tracer } = this.way
@@ -120,10 +133,7 @@ export class Expressions {
         if (isMissing(of)) return of
         // `users[token]`
         if (isMissing(at)) return at
-        // `session[settings.MEMBER_KEY]`
-        const said = at.is === 'unknown' && of.is === 'object' && of.reads ? at.says : undefined
-        const key = at.is === 'plain' ? String(at.value) : said
-        const found = key === undefined ? unknown : this.way.member(of, key)
+        const found = this.#itemOf(of, at, one.at, names)
         const isNone = found.is === 'plain' && found.value === undefined
         if (!isNone || !this.way.isPrepared || this.way.module.language !== 'python') return found
         // `try: user = session['user']`, `try: action = names[action]`

@@ -44,7 +44,9 @@ export function signInsOf(
   const isOther = ways.some(
     ({ signIns, looked }) =>
       signIns.includes(undefined) ||
-      looked.some(({ place, name }) => place !== 'header' && isSignature.test(name)),
+      looked.some(
+        ({ place, name, isNameless }) => isNameless || (place !== 'header' && isSignature.test(name)),
+      ),
   )
   const [by, ...or] =
     found.size > 0 || isOther

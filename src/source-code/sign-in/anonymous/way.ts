@@ -38,6 +38,8 @@ export interface Looked {
   isUnused?: boolean
   /** Whoever shows it is refused: `if (apiKey) throw new Problem('No keys here')`. */
   isUnwanted?: boolean
+  /** Only a setting says its name. */
+  isNameless?: boolean
 }
 
 /** A call of something that the program does not define. */
@@ -242,6 +244,13 @@ export abstract class Way {
     this.looked.push({ place, name })
     this.#noteLooker()
     return missing
+  }
+
+  /** A setting of this name says what the code has just looked for, and only the running program knows that. */
+  takeNameFrom(setting: string): void {
+    const last = this.looked.at(-1)
+    if (last?.name === setting && last.place !== 'session')
+      Object.assign(last, { name: '', isNameless: true })
   }
 
   /** The handler gives it the cookie that others look for: `http.SetCookie(w, sessionFor(account))`. */

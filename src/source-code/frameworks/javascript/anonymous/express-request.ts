@@ -21,7 +21,7 @@ import { statusNamed } from '../../status'
 
 /** Names under which programs keep the signed-in user and credentials. */
 const isOfPeople =
-  /^(?!.*(?:[cx]srf|challenge|agent|lang|locale|theme|count|max|(?<!ad)min))\w*(?:user|person|customer|visitor|actor|account|auth|session|token|member|admin|claims|identity|jwt|permission|role|viewer|principal|api_?key|access|secret|credential|log(?:ged_?)?_?in|signed_?in)/i
+  /^(?!.*(?:[cx]srf|challenge|agent|lang|locale|theme|count|max|(?<!ad)min))[\w.-]*(?:user|person|customer|visitor|actor|account|auth|session|token|member|admin|claims|identity|jwt|permission|role|viewer|principal|api_?key|access|secret|credential|log(?:ged_?)?_?in|signed_?in)/i
 
 const showsWho =
   /^(?!.*(?:[cx]srf|idempotency|sec-))(?:.*(?:auth|token|key|secret|session|user(?!-(?:agent|ip))|signature|client-?id)|cookie$)/i
@@ -80,8 +80,11 @@ export function requestOf(way: Way, { method, path }: Asked): Of<'object'> {
     const isOfSender = isOfPeople.test(name) && !isForOthers.test(name)
     return isOfSender || /^(?:passport|uid|id)$/.test(name) ? way.look('session', name) : unknown
   })
+  // `cookies[settings.cookieName]`: what has to be set is hardly ever a theme.
   const cookies = objectOf({}, (name) =>
-    isOfPeople.test(name) || /(?:sid|uid)$/i.test(name) ? way.look('cookie', name) : unknown,
+    isOfPeople.test(name) || /(?:sid|uid|cookie(?:_?name|_?key)?)$/i.test(name)
+      ? way.look('cookie', name)
+      : unknown,
   )
   // A token in a handler's body may be for something else, such as a new password.
   const sent = (place: 'query' | 'body') =>
