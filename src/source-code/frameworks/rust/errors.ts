@@ -8,7 +8,9 @@ import { allOf, type Located, type Typed, unknown, type Value } from '../../prog
 import { each } from '../../types/basics'
 import type { Reading } from '../routes'
 import { statusNamed } from '../status'
-import { type Reply, repliesFrom } from './answers'
+import { type Reply, repliesFrom, senderOf } from './answers'
+import { sentByType } from './results'
+import { shortName, textOfCode } from './words'
 
 // What errors of Rust are answered with: `?` and `into()` make one of them that the handler names, and its type says how
 // it is sent.
@@ -71,7 +73,18 @@ function errorsOf(tracer: Tracing, { code, scope }: Located<'function'>): Answer
     )
   })
   tracer.thrown = []
-  return found
+  return [...found, ...usualError(tracer, result?.is === 'foreign' ? result.of[1] : undefined)]
+}
+
+/** `struct Failure(anyhow::Error)` is answered in the same way, whatever went wrong. */
+function usualError(tracer: Tracing, type: Typed | undefined): Answered[] {
+  const sender = type && senderOf(tracer, type.module, shortName(type.type))
+  const isChosen = !sender || /\b(?:match|if)\b|\bself\.\w*status/.test(textOfCode(tracer, sender))
+  const [only, another] = isChosen ? [] : sentByType(tracer, type)
+  const { status, value, mediaType } = only ?? {}
+  return status && status >= '400' && !another
+    ? [{ status, ...(value && { value }), ...(mediaType && { mediaType }) }]
+    : []
 }
 
 /** `Error::NotFound`, `NotFound { id }` */

@@ -77,7 +77,7 @@ function sentPlainly(tracer: Tracing, typed: Typed): Partial<ReplyOfContract> | 
 }
 
 /** All that a type may be sent as, where no value says more. */
-function sentByType(tracer: Tracing, typed: Typed): Partial<ReplyOfContract>[] {
+export function sentByType(tracer: Tracing, typed: Typed): Partial<ReplyOfContract>[] {
   const plain = sentPlainly(tracer, typed)
   if (plain) return [plain]
   const held = answered(tracer, typed)
