@@ -300,8 +300,8 @@ function linesIn(text: string): number[] {
   return lines
 }
 
-/** The most letters of files that are kept open. */
-const mostOpen = 32_000_000
+/** The most letters of files that are kept open: all of most projects, since many questions go through every file. */
+const mostOpen = 128_000_000
 
 /** Functions and types are there before anything runs. */
 function define(module: Module): void {

@@ -18,9 +18,12 @@ export class NamedSchemas {
 
   /** A component of this name; one that says something else keeps the name, and this gets another. */
   named(name: string, schema: JsonObject): JsonObject {
+    let told: string | undefined
     const isFree = (one: string) => {
       const known = this.components.get(one)
-      return known === undefined || known === schema || canonicalJson(known) === canonicalJson(schema)
+      if (known === undefined || known === schema) return true
+      told ??= canonicalJson(schema)
+      return canonicalJson(known) === told
     }
     const key = uniqueName(name.replace(/[^\w.-]/g, '_'), (one) => !isFree(one), '')
     this.components.set(key, schema)
