@@ -123,17 +123,20 @@ function forgetDoubles({ contract: { query, body }, tracer }: Reading): void {
 
 /** `class HtmlResult : IResult` of the program's own writes an answer itself. */
 function executed(tracer: Tracing, value: Value, module: Module): Value {
-  const left = allOf(value).filter((one) => {
+  const { replies } = tracer.contract
+  const left = allOf(value).flatMap((one) => {
     const type = classOf(tracer, one)
     const runs =
       type &&
       foreignBase(tracer, type, /^(?:I?ActionResult|IResult)$/) &&
       type.code.methods.find(({ name }) => /^Execute(?:Result)?(?:Async)?$/.test(name))
-    if (!runs) return true
+    if (!runs) return one
     const [{ type: taken } = {}] = runs.parameters
     const context = taken?.is === 'named' ? taken.name : 'HttpContext'
+    const before = replies.length
     tracer.call({ ...methodOf(runs, type.code, type.module), self: one }, [outside(context)], module)
-    return false
+    // It may leave that to another result, of which nothing is known.
+    return replies.length > before ? [] : unknown
   })
   return left.length > 0 ? eitherOf(left) : constant(null)
 }

@@ -132,7 +132,7 @@ function filterIn(tracer: Tracing, said: Value | undefined): Filter | undefined 
     const method = code.methods.find(({ name }) => names.test(name))
     return method && methodOf(method, code, module)
   }
-  const runs = named(/^OnAuthorization|^On(?:Action|Resource)Executi/)
+  const runs = named(/^OnAuthorization|^On(?:Action|Resource|PageHandler)Executi/)
   const after = named(/^OnResultExecuti|^OnActionExecuted|^OnActionExecutionAsync/)
   const text = after ? tracer.program.excerpt(module.path, after.code.line, after.code.lastLine) : ''
   const wraps = changesResult.test(text) ? after : undefined

@@ -64,8 +64,11 @@ const write =
     written.add(contract)
     // `response.WriteAsync(JsonSerializer.Serialize(car))`
     const held = usual && !usual.isFile ? jsonIn(call.tracer, call.args[0]) : undefined
-    const value = held ?? (usual ? shaped(usual.isFile ? binary : string) : (call.args[0] ?? unknown))
-    contract.reply({ status, value, mediaType: held || !usual ? 'application/json' : usual.mediaType })
+    const mediaType = held || !usual ? 'application/json' : (typeSet(contract) ?? usual.mediaType)
+    // A text that is said to be JSON holds something that can't be told.
+    const isOpen = !held && usual && !usual.isFile && mediaType.endsWith('json')
+    const plain = usual ? shaped(usual.isFile ? binary : string) : (call.args[0] ?? unknown)
+    contract.reply({ status, value: held ?? (isOpen ? unknown : plain), mediaType })
     return unknown
   }
 

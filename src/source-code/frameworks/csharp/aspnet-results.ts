@@ -188,8 +188,16 @@ export const emptyResults: Record<string, Property> = each('Results.Empty TypedR
   result({ status: '200' }),
 )
 
+/** One of the program's own may leave it to another: `new FileContentResult(bytes, type).ExecuteResultAsync(context)`. */
+const execute: Native = ({ tracer: { contract }, self }) => {
+  const made = resultIn(oneOf(self))
+  if (made) contract.reply({ status: made.status, value: made.value, mediaType: made.mediaType })
+  return undefined
+}
+
 /** `new ForbidResult()`, `new NotFoundObjectResult(problem)`: what those functions make, made without them. */
 export const madeResults: Record<string, Native> = {
+  ...each('result.ExecuteAsync result.ExecuteResultAsync result.ExecuteResult', execute),
   ...Object.fromEntries(
     Object.keys(statuses).flatMap((name) => [
       [`${name}Result`, results[name]!],

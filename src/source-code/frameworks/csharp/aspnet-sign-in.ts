@@ -128,7 +128,9 @@ function guardOf(
 ): Guard {
   if (!runs || (isOptional && marks.has('AllowAnonymous'))) return { does: 'passes' }
   // Refusing requests is all that an authorization filter is for, whatever it answers then.
-  const mayRefuse = /^OnAuthorization/.test(runs.code.name) || /Unauthorized|Forbid|\b40[13]\b/.test(source)
+  const mayRefuse =
+    /^OnAuthorization/.test(runs.code.name) ||
+    /Unauthorized|Forbid|\b40[13]\b|\.User\b[\s\S]*\.Result\s*=(?!=)/.test(source)
   if (!mayRefuse) return { does: 'passes' }
   if (marks.has('AllowAnonymous') && /AllowAnonymous/.test(source)) return { does: 'passes' }
   const guard = filterGuard(reading, runs, marks)
