@@ -8,6 +8,7 @@ import type { Marks } from '../marks'
 import type { Reading } from '../routes'
 import { accessAt, signInsAt } from './symfony-access'
 import { accessFor, requestOf, symfonyLanguage } from './symfony-anonymous'
+import { mayBeRefused } from './symfony-listeners'
 import { type Access, accessBy, both } from './symfony-permissions'
 
 // Who may call a handler: first the settings say it, then what stands above it, and last its own code.
@@ -35,7 +36,8 @@ export function noteGuards(
   })
   if (demanded.length > 0) contract.guards.push(guardFor(both(demanded), by))
   if (wantsUser(handler.code)) contract.guards.push(guardFor('signed in', by))
-  if (marksRefuse(tracer, others, handler.scope.module)) contract.guards.push({ does: 'unknown' })
+  if (marksRefuse(tracer, others, handler.scope.module) || mayBeRefused(tracer, handler))
+    contract.guards.push({ does: 'unknown' })
   const language = symfonyLanguage(by)
   const chain: Chain = {
     language,

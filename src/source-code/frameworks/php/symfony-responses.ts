@@ -25,8 +25,8 @@ import type { Marks } from '../marks'
 import type { Reading } from '../routes'
 import { statusesOf, statusOf, withEach } from '../status'
 import { type Context, contextIn, jmsCalls } from './symfony-contexts'
+import { throughListener, viewCalls } from './symfony-listeners'
 import { serialized } from './symfony-serializer'
-import { throughListener, viewCalls } from './symfony-view-listeners'
 
 // What controllers answer with: `$this->json($order, context: ['groups' => 'order:read'])`.
 
