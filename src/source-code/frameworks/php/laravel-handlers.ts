@@ -12,7 +12,6 @@ import {
   allOf,
   type Input,
   isKnown,
-  itemsOf,
   type Located,
   list,
   membersOf,
@@ -84,7 +83,7 @@ export function read(reading: Reading, own: readonly string[]): void {
     (value.is === 'instance' && handler.code.returns?.is === 'either') ||
     (value.is === 'outside' && value.data === undefined)
   const told = isForeign ? toldBy(handler.code.returns) : undefined
-  if (told) for (const one of told) contract.reply(one)
+  if (told) contract.reply(told)
   else for (const one of givenBack(tracer, handler, value)) answerLaravel(reading, one, answer)
   if (partlyKnown(tracer).has(value)) contract.gaps.add('response-schema-unknown')
   replyToErrors(reading)
@@ -180,17 +179,11 @@ function givenBack(tracer: Tracing, { code, scope }: Located<'function'>, value:
   return isSaid && all.some(isResponse) ? all.filter(isResponse) : all
 }
 
-/** `public function index(): View|RedirectResponse`, where something that isn't here makes the page. */
-function toldBy(type: Type | undefined): Partial<Reply>[] | undefined {
-  if (type?.is === 'either') {
-    const all = type.of.map(toldBy)
-    return all.every((one) => one !== undefined) ? all.flat() : undefined
-  }
+/** `public function store(): RedirectResponse`, where something that isn't here makes the answer. */
+function toldBy(type: Type | undefined): Partial<Reply> | undefined {
   const name = type?.is === 'named' ? type.name.split('\\').at(-1) : undefined
-  if (name === 'void') return [{ status: '200' }]
-  if (/^(?:View|Inertia(?:Response)?)$/.test(name ?? ''))
-    return [{ schema: { type: 'string' }, mediaType: 'text/html' }]
-  return name === 'RedirectResponse' ? [{ status: '302' }] : undefined
+  if (name === 'void') return { status: '200' }
+  return name === 'RedirectResponse' ? { status: '302' } : undefined
 }
 
 const isPlain = (tracer: Tracing, typed: Typed): boolean => {
@@ -383,24 +376,18 @@ const isData = buildsOn(/^(?:Data|Resource|Dto)$/)
 function noteRules({ tracer }: Reading, model: Model): void {
   const methods = allMethods(tracer, model)
   const find = (name: string) => methods.find(({ code }) => code.name === name)
-  const sourceOf = (one: Located<'function'> | undefined) =>
-    one ? tracer.program.excerpt(one.scope.module.path, one.code.line, one.code.lastLine) : ''
   const [asking, rules] = [find('authorize'), find('rules')]
   if (asking) notePermission(tracer, asking)
   const preparing = find('prepareForValidation')
   const prepared = preparing ? preparedIn(preparing.code) : unprepared
-  // `validationData() { return $this->get('order'); }`: the rules hold for that part alone.
-  const [, part] = /->(?:get|input|post|json)\(\s*['"](\w+)['"]/.exec(sourceOf(find('validationData'))) ?? []
-  if (rules) checkedBy(tracer, tracer.call(rules, [], rules.scope.module), prepared, part)
-  // `withValidator($validator)`, and the functions that `after()` lists: they read more of it.
-  const validator = outside('laravel.Validator')
-  for (const name of ['withValidator', 'after']) {
-    const further = find(name)
-    const given = further && tracer.call(further, [validator], further.scope.module)
-    for (const one of itemsOf(given)) tracer.call(one, [validator], further!.scope.module)
-  }
+  if (rules) checkedBy(tracer, tracer.call(rules, [], rules.scope.module), prepared)
+  // `withValidator($validator)` reads more of it.
+  const further = find('withValidator')
+  if (further) tracer.call(further, [outside('laravel.Validator')], further.scope.module)
   // `Hash::check($this->input('current_password'), …)`: what people need for this has no rule.
-  for (const [, name] of sourceOf(asking).matchAll(/\$this->(?:input|post)\(\s*['"](\w+)['"]/g))
+  for (const [, name] of (asking ? sourceOf(tracer, asking) : '').matchAll(
+    /\$this->(?:input|post)\(\s*['"](\w+)['"]/g,
+  ))
     inputNamed(tracer, name)
 }
 
@@ -631,7 +618,6 @@ export const handlerCalls: Record<string, Native> = {
       return self
     },
     getData: ({ tracer }) => inputNamed(tracer, undefined),
-    getValue: ({ tracer, args }) => inputNamed(tracer, plainTextOf(args[0])),
   }),
   ...errorCalls,
   // `collect($request->all())->toArray()`, `$request->json()->all()`

@@ -513,10 +513,6 @@ const groupCalls: Record<string, Native> = {
     if (variable && finder?.is === 'function') finders(tracer).set(variable, finder)
     return self
   },
-  patterns: ({ tracer, args: [all], self }) => {
-    for (const [name, rule] of membersOf(all)) notePattern(tracer, name, rule)
-    return self
-  },
   ...each(
     'name domain scopeBindings withoutScopedBindings missing as where whereNumber whereAlpha whereAlphaNumeric whereUuid whereUlid whereIn',
     gather(() => ({})),
@@ -591,8 +587,6 @@ export const routeCalls: Record<string, Native> = {
     return self
   },
   'laravel.Resource.parameters': ({ self, args }) => renamed(self, membersOf(args[0])),
-  'laravel.Resource.parameter': ({ self, args }) =>
-    renamed(self, new Map([[plainTextOf(args[0]) ?? '', args[1] ?? unknown]])),
   'laravel.Resource.middleware': standingBefore((name) => name),
   'laravel.Resource.withoutMiddleware': standingBefore(without),
   ...each('laravel.Resource.names laravel.Resource.scoped', ({ self }: Call) => self),
