@@ -15,7 +15,7 @@ import {
 import { boolean, each, format, string } from '../../types/basics'
 import { classOf } from '../marks'
 import { checkedBy, noteChecked } from './laravel-checks'
-import { made, page, redirect } from './laravel-handlers'
+import { made, page, redirect } from './laravel-responses'
 
 // Controllers for signing in have most of their actions from traits of the framework.
 

@@ -23,8 +23,9 @@ import { pluralOf, singularOf } from '../plural'
 import { askedQueries } from './laravel-asked-queries'
 import { readAttributes } from './laravel-attributes'
 import { settingsFile } from './laravel-guards'
-import { handlerCalls, requestMembers } from './laravel-handlers'
+import { requestCalls, requestMembers } from './laravel-requests'
 import { resources } from './laravel-resources'
+import { responseCalls } from './laravel-responses'
 import { placeFiles, routeCalls, style } from './laravel-routes'
 import { ofColumn } from './laravel-rules'
 import { laravelData } from './laravel-shown'
@@ -110,7 +111,8 @@ export const laravel: Framework = {
       return found ? text(`/${found}`) : unknown
     },
     ...routeCalls,
-    ...handlerCalls,
+    ...requestCalls,
+    ...responseCalls,
     ...userCalls,
     env: ({ args, tracer }) => {
       if (args[1]) return args[1]
