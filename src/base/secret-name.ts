@@ -44,10 +44,10 @@ const alwaysSecret = new RegExp(
 
 /** "secret_type" and "cookieName" tell about a secret, not the secret itself, unless a machine has rolled them. */
 const aboutSecret =
-  /^(?:post )?(?:change|forgot|reset) (?:password|token)$| (?:type|name|url|uri|link|endpoint|status|policy|format|strength|length|count|header|prefix|field|label|title|message|placeholder|path|template|subject|size|minutes|seconds|ms|ttl|page|regex|service|(?<=(?:key|password|secret|sess(?:ion)?|token) )id|(?:expires|changed|created|updated) (?:at|in|on))$/
+  /^(?:post )?(?:change|forgot|reset) (?:password|token)$| (?:type|name|url|uri|link|endpoint|status|policy|format|strength|length|count|header|prefix|field|label|title|message|placeholder|path|template|subject|size|minutes|seconds|ms|ttl|page|regex|service|model|class|directory|(?<=(?:key|password|secret|sess(?:ion)?|token) )id|(?:expires|changed|created|updated) (?:at|in|on))$/
 
 /** "pageToken" opens no door. */
-const harmlessToken = /(?:page|next|prev|previous|continuation|sync|cursor) tokens?$/
+const harmlessToken = /(?:page|next|prev|previous|continuation|public key|sync|cursor) tokens?$/
 
 /** "secret_scanning: enabled", "password_changed: 2026-01-01", "password: '#/components/schemas/Password'" */
 const harmlessValue =

@@ -1,4 +1,4 @@
-import { mayNameSecret } from '../../base/secret-name'
+import { isSecretValue, mayNameSecret } from '../../base/secret-name'
 import { isOpen } from './open-value'
 import type { StandIn } from './stand-in'
 
@@ -12,8 +12,8 @@ export function publicRows(text: string, standIn: StandIn): string {
   let open = ''
   let from = 0
   for (const { index, 0: head, 1: columns } of text.matchAll(insert)) {
-    const secret = columns!.split(',').map((column) => mayNameSecret(column.replace(/[^\w.-]/g, '')))
-    if (index < from || !secret.includes(true)) continue
+    const names = columns!.split(',').map((column) => column.replace(/[^\w.-]/g, ''))
+    if (index < from || !names.some(mayNameSecret)) continue
     for (let at = index + head.length; ; ) {
       nextRow.lastIndex = at
       if (!nextRow.test(text)) break
@@ -23,7 +23,7 @@ export function publicRows(text: string, standIn: StandIn): string {
         const [whole, value, end] = cell.exec(text) ?? []
         if (!whole) break
         const literal = /^N?'(.*)'$/s.exec(value!)?.[1] ?? /^\w+\('([^']*)'/.exec(value!)?.[1]
-        if (secret[column] && literal && !isOpen(literal)) {
+        if (literal && isSecretValue(names[column] ?? '', literal) && !isOpen(literal)) {
           const start = at + whole.indexOf("'") + 1
           open += text.slice(from, start) + standIn(literal)
           from = start + literal.length

@@ -11,8 +11,8 @@ const joinedWords =
   /^(?:[A-Z]+(?:_[A-Z\d]+)+=?|\d?[a-z]{2,}\d{0,2}[a-z]{0,2}(?:[-_]\d?[a-z]{2,}\d{0,2}[a-z]{0,2})+)$/
 /** A checksum tells what a file is, and an id one thing from others. */
 const beforeOpen = [
-  /(?:sha\d{0,3}|md5|\b[hz][1h]|digest|integrity|checksum|hash|base64,|[@#]|constraint|index|\bexample(?: \w+)?)\\?["'`]?[\s:=(-]{0,3}\\?["'`]?$/i,
-  /(?:\b[Uu]?|_|[a-z](?=I))[Ii][Dd]s?\\?["'`]?[\s:=(-]{0,3}\\?["'`]?$/,
+  /(?:sha\d{0,3}|md5|\b[hz][1h]|digest|integrity|checksum|hash|base64,|[@#]|constraint|index|:\/\/[\w.-]+|\bexample(?: \w+)?)\\?["'`]?[\s:=(-]{0,3}\\?["'`]?$/i,
+  /(?:\b[Uu]?|_|[a-z](?=I))[Ii][Dd]s?\\?["'`]?[\s:=>(-]{0,9}\\?["'`]?$/,
 ]
 
 /** Letters and digits in an order that no person would choose, nor a program that names things. */

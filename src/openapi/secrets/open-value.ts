@@ -3,7 +3,7 @@ import { holdsOnlyVariables, isPlaceholder } from './stand-in'
 
 /** What a program or a shell fills in: ${token}, {$this->token}, #{token}, $(read token), $API_TOKEN, %s, {0} */
 const filledIn =
-  /\$?\{\{[^{}]*\}\}|\\?\$*\$\{(?![^{}]*:)[^{}]*(?:\}{1,2}|$)|\{\$[^{}]*\}|#\{[^{}]*\}|\$\([^()]*\)|(?<![\w$])\\?\$[A-Z][A-Z\d_]+(?![a-z])|%[sdv](?!\w)|\{(?!noop)\w*\}/g
+  /\$?\{\{[^{}]*\}\}|\\?\$*\$\{(?![^{}]*:)[^{}]*(?:\}{1,2}|$)|\{\$[^{}]*\}|#\{[^{}]*\}|\$\([^()]*\)|(?<![\w$])\\?\$[A-Z][A-Z\d_]+(?![a-z])|%[sdv](?!\w)|%[a-z][\w.:()]*%|\{(?!noop)\w*\}/g
 
 const openForms = new RegExp(
   [
@@ -16,13 +16,13 @@ const openForms = new RegExp(
     '(?:(?:[a-z]+\\d?[-_])*[a-z]+\\d?)?(?:\\.(?:[a-z]+\\d?[-_])*[a-z]+\\d?)+',
     // What a form or a table demands: "required|string"
     '(?:[a-z_]+(?::[\\w,]+)?\\|{1,2})+[a-z_]+(?::[\\w,]*)?',
-    'auto|boolean|encrypted|function|hashed|hidden|inherit|nullable|object|readonly|required|text|undefined|write|yes|no',
+    'auto|bool(?:ean)?|encrypted|function|hashed|hidden|inherit|nullable|object|readonly|required|text|undefined|write|yes|no',
     // How somebody signs in, and how a text is written or made unreadable
     '[Bb]asic|[Bb]earer|BEARER|oauth2|ascii|base64|(?:argon|bcrypt|pbkdf|scrypt)\\w*|hex|(?:[Aa][Ee][Ss]|md|MD|sha|SHA|utf|UTF)-?\\d{1,3}(?:[-/]\\w+)*',
     // The next option of a command, or where it finds a secret
     '--?[a-z][a-z-]+|id=.*',
     // What nobody would keep secret
-    '[a-z]{2}|bar|baz|dummy|DUMMY|fake|foo|nil|test|users|[Vv]alue|(?:NOT|not)[-_ ][A-Za-z]+|not[A-Z]\\w+',
+    '[a-z]{2}|bar|baz|dummy|DUMMY|fake|foo|nil|test|users|[Vv]alue|(?:NOT|not)[-_ ][A-Za-z]+|not[A-Z]\\w+|.*abcdefghijkl.*',
     // A template whose own quotes end the text, and a variable
     '\\$?\\{\\{(?: [^{}]*)?|\\$(?:\\d|[A-Za-z_]+)',
     // The beginning of what a program puts together: "Bearer "
@@ -30,7 +30,7 @@ const openForms = new RegExp(
     // "A token is needed."
     '[A-Z]\\D*\\s\\D*\\s\\D*\\.',
     // A pattern
-    '\\(.*',
+    '[([.^].*[\\])*+}$]',
   ]
     .map((form) => `^(?:${form})$`)
     .join('|'),

@@ -157,7 +157,8 @@ test('in a file of settings a plain word is a value, too', () => {
   expect(publicSource('# ours\n\ndb:5432:shop:ana:swordfish\n', 'home/.pgpass')).not.toMatch(/ours|swordfish/)
   for (const path of ['service-account-prod.json', 'config/credentials.json', '.docker/config.json'])
     expect(publicSource('{"of": "shop"}', path), path).not.toContain('shop')
-  expect(publicSource('{"of": "shop"}', 'package.json')).toContain('shop')
+  for (const path of ['package.json', '.docker/app.json', 'sample.env', 'chart/templates/secret.yaml'])
+    expect(publicSource('{"of": "shop"}', path), path).toContain('shop')
 })
 
 test('a name that says which kind of secret is meant hides none', () => {

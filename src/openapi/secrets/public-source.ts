@@ -37,7 +37,7 @@ const signingKeys = [
 ]
 
 /** A whole key in one line, such as a certificate's; a picture may be as long. */
-const longRun = /(?<![\w+/-]|;base64,)[A-Za-z\d+/_-]{119,}={0,2}/g
+const longRun = /(?<![\w+./-]|;base64,)[A-Za-z\d+/_-]{119,}={0,2}/g
 const withoutLongKey = (run: string) => (isRandom(run.slice(0, 118)) ? asGivenInCode(run) : run)
 
 /** `[users]` and below it `admin = Tuesday, staff`: who signs in, and by which password. */

@@ -181,12 +181,14 @@ ModelState.AddModelError("Password", "Too short");
 new SecretVersion { Number = 1, Value = "First" }`,
   'shop.php': `
 'password' => ['letters' => 'At least one letter', 'numbers' => 'At least one number'],
-'password' => ['required', 'string', 'min:8'],`,
+'password' => ['required', 'string', 'min:8'],
+#[Route('/reset/{token}', requirements: ['token' => '[a-z0-9]+'])]`,
   'build.gradle': `password project.findProperty('password')`,
   'go.sum': `a.test/pets v1.2.3 h1:JXGej4mPACbE7fP5kuunldJEyMk62sNjNe85DtAcMoU=`,
   'ci/shop.yml': `
 permissions:⏎  id-token: write
 K8S_TOKEN: \${{ secrets.K8S_TOKEN }}
+secret: '%env(resolve:S3_SECRET)%'
 run: curl --header "Authorization: Bearer \${{ inputs.token }}" a.test
 run: docker build --secret id=npm_token,src=token.txt .`,
   'rules.xml': `<property name="tokens" value="LITERAL_TRY, LITERAL_CATCH"/>`,
