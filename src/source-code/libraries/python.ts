@@ -196,7 +196,11 @@ export const pythonLibrary: Knowledge = {
       members: new Map(),
       each: basic(itemsOf(args[0]).at(-1)),
     })) as Native),
-    len: () => shaped(integer),
+    // `if len(args) == 1`, where `*args` is all that a function was given
+    len: ({ args: [of] }) =>
+      of?.is === 'list' && of.isTuple && !of.open
+        ? { is: 'constant', value: of.items.length, isSure: true }
+        : shaped(integer),
     // `min(request.args.get('many', 10, type=int), 100)`
     ...each('min max', (({ args }) =>
       args.length > 1 && args.some((one) => one.is === 'constant' && Number.isInteger(one.value))

@@ -624,6 +624,7 @@ export class Calls {
               is: 'list',
               items: call.args.slice(index),
               ...(call.args.length <= index && { isNone: true as const }),
+              ...(scope.module.language === 'python' && !call.hasMore && { isTuple: true as const }),
             }
           : (call.named.get(name) ?? call.args[index])
     // While a request is answered, an argument that is passed replaces the default, even if its value is unknown.

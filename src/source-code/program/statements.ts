@@ -429,6 +429,8 @@ export class Statements {
         const { language } = scope.module
         if (language === 'php' && one.key) noteKeys(said, one.key)
         if (language === 'go') takeWhole(oneOf(said))
+        // `for name in request.args`: any may be there.
+        if (language === 'python' && said.is === 'input' && !said.input.isPart) said.input.isPassedOn = true
         // In Python, a loop over a dictionary gets its keys.
         const isNames = isMap && language === 'python' && !said.type
         const over =

@@ -671,9 +671,6 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
       return way.look('header', 'Authorization')
     case 'len':
       return first.is === 'list' ? plain(first.items.length) : first
-    // `if 'api_key' in request.json`
-    case 'has':
-      return !to && isToken.test(textIn(first) ?? '') ? way.look('body', textIn(first)!) : undefined
     // `parse_qs(url.query).pop('user_token')`
     case 'pop':
       if (to || !isToken.test(textIn(first) ?? '')) return undefined

@@ -702,7 +702,7 @@ export const flask: Framework = {
       method: (_: Value, { contract }: Call['tracer']) => contract.methodAsked,
       // `request.all_params`: what the program itself has put there of all that was sent
       '*': (_: Value, { contract }: Call['tracer'], name: string) => {
-        if (!/^(?!view_args).*(?:data|params?|payload|args|body)$/i.test(name)) return undefined
+        if (!/^(?!view_args).*(?:data|params?|payload|args|body|context)$/i.test(name)) return undefined
         // `request.all_data`: a field is sent where the method has a place for it, or stands in the address.
         if (/^all_/.test(name)) {
           contract.hasMerged = true

@@ -34,6 +34,8 @@ export function judgeHandler(tracer: Tracing, language: Language, ways: Outcomes
   if (answered.length === 0 && !isOpen && isTold && missed.length > 0) {
     // Whoever sends a wrong password needs no sign-in before that.
     if (ways.every(({ way, isReached }) => way.isSigningIn && isReached)) return { does: 'answers' }
+    // `if not settings.is_test: raise HTTPException(401)` lets nobody in, whatever is sent.
+    if (ways.every(refusesAll)) return { does: 'unknown' }
     return { does: 'asks', ...signInsOf(tracer, language, missed, ways) }
   }
   const isForWho = isDecidedByMissing(
@@ -70,6 +72,9 @@ export function judgeHandler(tracer: Tracing, language: Language, ways: Outcomes
     !(answered.length > 0 && answered.every((one) => readsKey(one) || lacksKey(one)))
   return { does: isPublic ? 'answers' : 'unknown' }
 }
+
+const refusesAll = ({ way }: Outcome): boolean =>
+  way.missedAfter === undefined && way.looked.length + way.signIns.length === 0 && !way.isShown
 
 /** Judges middleware on its own: others answer what it lets pass. */
 export function judgeMiddleware(tracer: Tracing, language: Language, ways: Outcomes): Guard {
