@@ -15,7 +15,7 @@ const isFlag = ({ type }: Field): boolean => type?.is === 'named' && type.name =
 function propertyOf(method: FunctionCode): string | undefined {
   const { name, parameters, returns, fixed, exported } = method
   // `getpName()` is made for `pName`.
-  const [, how, rest = ''] = /^(get|is)([A-Z].*|[a-z][A-Z].*)$/.exec(name) ?? []
+  const [, how, rest = ''] = /^(get|is)(\p{Lu}.*|\p{Ll}\p{Lu}.*)$/u.exec(name) ?? []
   const type = returns?.is === 'named' ? returns.name : ''
   // `@JsonProperty("list_separator") abstract String listSeparator()`
   const isNamed =
@@ -31,7 +31,7 @@ function propertyOf(method: FunctionCode): string | undefined {
 }
 
 /** `getURL()` is about `url`, and `getPName()` about `pname`. */
-const decapitalized = (name: string) => name.replace(/^[A-Z]+/, (start) => start.toLowerCase())
+const decapitalized = (name: string) => name.replace(/^\p{Lu}+/u, (start) => start.toLowerCase())
 
 const sameName = (one: string, other: string) => one.toLowerCase() === other.toLowerCase()
 
@@ -142,7 +142,7 @@ export const hiddenByBean = (owner: TypeCode, spelling: string | undefined): rea
     ...owner.methods.map((one) => (isGone(one, propertyOf(one)) ? propertyOf(one) : undefined)),
     ...owner.fields.map((one) => (nameSaid(one) && isGone(one, one.name) ? one.name : undefined)),
     ...owner.fields.map(({ name, exported }) => {
-      const [, rest] = /^(?:is|get)([A-Z]\w*)$/.exec(name) ?? []
+      const [, rest] = /^(?:is|get)(\p{Lu}.*)$/u.exec(name) ?? []
       return exported && rest ? decapitalized(rest) : undefined
     }),
   ].filter((name) => name !== undefined)
@@ -218,7 +218,7 @@ function fieldsOfBean(owner: TypeCode, habits: Habits): readonly Field[] {
   const fields = owner.fields.map((field): Field => {
     if (field.fixed) return field
     // `boolean isOpen` has the getter `isOpen()`.
-    const open = /^is[A-Z]/.test(field.name) && isFlag(field) ? field.name.slice(2) : undefined
+    const open = /^is\p{Lu}/u.test(field.name) && isFlag(field) ? field.name.slice(2) : undefined
     const getter = getters.find(
       ({ name }) => sameName(name, field.name) || (open !== undefined && sameName(name, open)),
     )

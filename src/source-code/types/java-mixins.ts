@@ -22,7 +22,7 @@ const joined = (first: readonly Mark[], rest: readonly Mark[]): Mark[] => [
 ]
 
 /** `getFirstName`, `isOpen`: Lombok may have made it. */
-const fieldOf = (getter: string) => getter.replace(/^(?:get|is)(?=[A-Z])/, '').toLowerCase()
+const fieldOf = (getter: string) => getter.replace(/^(?:get|is)(?=\p{Lu})/u, '').toLowerCase()
 
 /** `abstract class CarMixin { @JsonIgnore abstract Long getId(); }` says that of the `getId` of another class. */
 const withMixin = (owner: TypeCode, mixin: TypeCode): TypeCode => {
@@ -70,7 +70,7 @@ function ofFastjson(one: Marked): Mark[] {
 
 /** JAXB has a property for each pair of a getter and a setter, and for what is annotated. */
 function isUnbound(one: Marked, { methods }: TypeCode): boolean {
-  const [, name] = /^(?:get|is)([A-Z]\w*)$/.exec(one.parameters?.length === 0 ? one.name! : '') ?? []
+  const [, name] = /^(?:get|is)(\p{Lu}.*)$/u.exec(one.parameters?.length === 0 ? one.name! : '') ?? []
   return name !== undefined && !methods.some((method) => method.name === `set${name}`)
 }
 

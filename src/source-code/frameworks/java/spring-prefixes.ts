@@ -2,7 +2,6 @@ import type { TypeCode } from '../../code'
 import { type Call, type Knowledge, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { once } from '../../program/once'
 import {
-  constant,
   decided,
   hasHole,
   hole,
@@ -61,14 +60,11 @@ export function readPrefixes(tracer: Tracing, type: TypeCode, module: Module): v
 // ---- Tests that the framework has
 
 const predicate = 'HandlerTypePredicate'
-const testOf = (holds: Test): Value => outside(predicate, { data: holds })
 const testIn = (value: Value | undefined): Test => {
   const one = oneOf(value)
   if (one.is === 'function') return asking(one)
   return one.is === 'outside' && one.path === predicate && one.data ? (one.data as Test) : () => undefined
 }
-
-const isTest = (value: Value | undefined) => (oneOf(value) as { data?: unknown }).data !== undefined
 
 const namesIn = (values: readonly Value[]): string[] =>
   values.flatMap((one) => {
@@ -79,8 +75,7 @@ const namesIn = (values: readonly Value[]): string[] =>
     return type?.is === 'named' ? [type.name] : []
   })
 
-const isIn = (space: string, wanted: string) => space === wanted || space.startsWith(`${wanted}.`)
-
+/** Others are left open. */
 const selectors: Record<string, (values: readonly Value[]) => Test> = {
   Annotation: (values) => {
     const names = namesIn(values)
@@ -88,27 +83,10 @@ const selectors: Record<string, (values: readonly Value[]) => Test> = {
   },
   BasePackage: (values) => {
     const names = namesIn(values)
-    return (_, { code: { space } }) => names.some((name) => isIn(space, name))
-  },
-  BasePackageClass: (values) => {
-    const spaces = values.flatMap((one) => (one.is === 'type' ? [one.module.code.space] : []))
-    return (_, { code: { space } }) => spaces.some((name) => isIn(space, name))
-  },
-  AssignableType: (values) => {
-    const names = namesIn(values)
-    return ({ name, bases }) =>
-      names.includes(name) || bases.some((one) => one.is === 'named' && names.includes(one.name))
+    return (_, { code: { space } }) => names.some((name) => space === name || space.startsWith(`${name}.`))
   },
   AnyHandlerType: () => () => true,
 }
-
-/** Any or all of several tests. */
-const joined =
-  (tests: readonly Test[], enough: boolean): Test =>
-  (...about) => {
-    const found = tests.map((test) => test(...about))
-    return found.includes(enough) ? enough : found.includes(undefined) ? undefined : !enough
-  }
 
 // ---- Tests of the program's own
 
@@ -153,16 +131,10 @@ const textAsked = (value: Value | undefined): string | undefined => {
   return one.is === 'outside' && one.path === name ? String(one.data) : plainTextOf(value)
 }
 
-/** `AnnotationUtils.findAnnotation(type, RestController.class)` asks the same as the type's own methods. */
-const marked =
-  (found: (is: boolean) => Value): Native =>
-  ({ tracer, self, args }) => {
-    const [type, ...names] = self && typeAsked(self) ? [self, ...args] : args
-    const about = typeAsked(type)
-    return about ? found(selectors.Annotation!(names)(about.code, about.module, tracer) === true) : unknown
-  }
-const asksMark = marked(decided)
-const givesMark = marked((is) => (is ? outside('Annotation', { data: true }) : constant(null)))
+const asksMark: Native = ({ tracer, self, args }) => {
+  const about = typeAsked(self)
+  return about ? decided(selectors.Annotation!(args)(about.code, about.module, tracer) === true) : unknown
+}
 
 const nameGiven =
   (read: (about: { code: TypeCode; module: Module }) => string): Native =>
@@ -206,30 +178,13 @@ export const springPrefixes: Knowledge['calls'] = {
     return unknown
   },
   ...Object.fromEntries(
-    Object.entries(selectors).flatMap(([name, select]) => [
-      [`${predicate}.for${name}`, ({ args }: Call) => testOf(select(args))],
-      [
-        `${predicate}.${name[0]!.toLowerCase()}${name.slice(1)}`,
-        ({ self, args }: Call) =>
-          testOf(joined([...(isTest(self) ? [testIn(self)] : []), select(args)], true)),
-      ],
+    Object.entries(selectors).map(([name, select]) => [
+      `${predicate}.for${name}`,
+      ({ args }: Call) => outside(predicate, { data: select(args) }),
     ]),
   ),
-  ...methodsOf([predicate], {
-    ...each('builder build', ({ self }: Call) => self),
-    and: ({ self, args }) => testOf(joined([testIn(self), testIn(args[0])], false)),
-    or: ({ self, args }) => testOf(joined([testIn(self), testIn(args[0])], true)),
-    negate: ({ self }) => {
-      const test = testIn(self)
-      return testOf((...about) => {
-        const holds = test(...about)
-        return holds === undefined ? undefined : !holds
-      })
-    },
-  } satisfies Record<string, Native>),
   ...methodsOf([asked], {
     isAnnotationPresent: asksMark,
-    ...each('getAnnotation getDeclaredAnnotation', givesMark),
     ...each(
       'getPackage getPackageName',
       nameGiven(({ module }) => module.code.space),
@@ -240,8 +195,6 @@ export const springPrefixes: Knowledge['calls'] = {
     ),
     getSimpleName: nameGiven(({ code }) => code.name),
   }),
-  'AnnotationUtils.findAnnotation': givesMark,
-  ...each('AnnotatedElementUtils.hasAnnotation AnnotatedElementUtils.isAnnotated', asksMark),
   ...methodsOf([name], {
     getName: ({ self }) => self,
     startsWith: compared((own, other) => own.startsWith(other)),
