@@ -1,7 +1,5 @@
-import type { Native } from '../../program/natives'
 import { allOf, eitherOf, oneOf, outside, textOf, unknown, type Value } from '../../program/values'
 import { statusOf } from '../status'
-import { mediaTypeIn } from './media-types'
 
 // What builders of responses have gathered: `ResponseEntity.status(201).body(car)`.
 
@@ -46,9 +44,3 @@ export const begunWith = (status: Value | undefined, value?: Value): Value =>
       built({ ...withStatus(statusOf(one)), ...(value && holding(value)) }),
     ),
   )
-
-/** `ResponseEntity.ok().contentType(MediaType.IMAGE_PNG)` */
-export const ofMediaType: Native = ({ self, args }) => {
-  const mediaType = mediaTypeIn(args[0])
-  return built({ ...builtIn(self), ...(mediaType && { mediaType }) })
-}

@@ -1,14 +1,6 @@
 import type { FunctionCode, Mark, Parameter, Type, TypeCode } from '../../code'
-import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
-import {
-  allOf,
-  type Located,
-  type Module,
-  oneOf,
-  plainTextOf,
-  unknown,
-  type Value,
-} from '../../program/values'
+import { methodsOf, type Native, type Tracing } from '../../program/natives'
+import { type Located, type Module, oneOf, plainTextOf, unknown, type Value } from '../../program/values'
 import { isTestFile } from '../../test-files'
 import { each, markOf } from '../../types/basics'
 import type { Framework } from '../framework'
@@ -19,7 +11,7 @@ import { statusOf } from '../status'
 import { archivePlace } from './archives'
 import { asyncAnswers } from './async-answers'
 import { settingsGiven } from './beans'
-import { type Built, begunWith, built, builtError, builtIn, ofMediaType, withStatus } from './built-responses'
+import { begunWith, built, builtError, builtIn } from './built-responses'
 import { type ContractWords, keepingContracts, saying, withContract } from './contracts'
 import { isNothing, readMethod } from './controllers'
 import { type Argument, type Dialect, nameIn } from './dialect'
@@ -34,6 +26,7 @@ import { laterValues } from './later-values'
 import { asksForSignIn, opensToAll } from './marks'
 import { mediaTypeIn } from './media-types'
 import { requestParts } from './request-parts'
+import { responseBuilders } from './response-builders'
 import { changeStatuses } from './response-filters'
 import { readSecurityFiles } from './security-files'
 import { servletAnswers } from './servlet-answers'
@@ -400,14 +393,6 @@ const begin =
   ({ args }) =>
     built({ status, ...(/^20[02]$/.test(status) && args[0] && { value: args[0] }) })
 
-/** `builder.entity(car);` changes the builder itself. */
-const changed =
-  (change: (call: Call) => Built): Native =>
-  (call) => {
-    for (const one of allOf(call.self ?? unknown)) Object.assign(builtIn(one) ?? {}, change(call))
-    return call.self ?? unknown
-  }
-
 /** Errors that have a status of their own, and those that are given one. */
 const errors: Record<string, string | undefined> = {
   BadRequestException: '400',
@@ -446,6 +431,7 @@ export const jaxrs: Framework = {
     ...laterValues,
     ...asyncAnswers,
     ...requestParts,
+    ...responseBuilders,
     // `environment.jersey().setUrlPattern("/api/*")`
     ...each('any.setUrlPattern any.setJerseyRootPath', (({ tracer, args, self, module }) => {
       const path = plainTextOf(args[0])
@@ -481,12 +467,6 @@ export const jaxrs: Framework = {
     }),
     // That of the other has a phrase beside its status, and not what is sent.
     'RestResponse.status': ({ args }) => begunWith(args[0], args[1]),
-    ...methodsOf(['response'], {
-      entity: changed(({ args }) => ({ value: args[0] ?? unknown })),
-      status: changed(({ args }) => withStatus(statusOf(args[0]))),
-      type: ofMediaType,
-      ...each('build header location cookie tag lastModified cacheControl', ({ self }: Call) => self),
-    }),
     GenericEntity: ({ args }) => args[0] ?? unknown,
     ...Object.fromEntries(Object.entries(errors).map(([name, status]) => [name, failing(name, status)])),
   },

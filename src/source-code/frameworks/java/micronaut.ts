@@ -1,14 +1,14 @@
 import type { FunctionCode, Mark, TypeCode } from '../../code'
-import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
-import { type Module, unknown } from '../../program/values'
-import { each, respelled } from '../../types/basics'
+import type { Native, Tracing } from '../../program/natives'
+import { type Module, oneOf, type Value } from '../../program/values'
+import { respelled } from '../../types/basics'
 import type { Framework } from '../framework'
 import { Marks, methodsOfType } from '../marks'
 import { braces, type PathStyle } from '../path-styles'
 import { joinPaths, Routers } from '../routes'
 import { statusOf } from '../status'
 import { settingsGiven } from './beans'
-import { built, builtIn, ofMediaType } from './built-responses'
+import { begunWith, built, builtError } from './built-responses'
 import { saying } from './contracts'
 import { readMethod } from './controllers'
 import { type Argument, type Dialect, nameIn } from './dialect'
@@ -16,6 +16,7 @@ import { noteHandlers } from './exception-handlers'
 import { mediaTypeIn } from './media-types'
 import { guardOfMicronaut, readFilter } from './micronaut-security'
 import { requestParts } from './request-parts'
+import { responseBuilders } from './response-builders'
 import { settingNamed, withSettings } from './settings'
 import { noteSecurity } from './who-may-call'
 
@@ -161,10 +162,36 @@ function mediaOf(
   )
 }
 
+/** `HttpResponse.created(car)`, but `HttpResponse.created(URI.create("/cars/1"))` says where it is. */
 const begin =
   (status: string): Native =>
-  ({ args }) =>
-    built({ status, ...(args[0] && status !== '204' && { value: args[0] }) })
+  ({ args: [held] }) =>
+    built({
+      status,
+      ...(held && /^(?:[45]|20[^4])/.test(status) && !isAddress(oneOf(held)) && { value: held }),
+    })
+
+const isAddress = (one: Value): boolean =>
+  one.is === 'instance'
+    ? one.typed.type.is === 'named' && one.typed.type.name === 'URI'
+    : one.is === 'outside' && one.path.startsWith('URI')
+
+const statuses = {
+  ok: '200',
+  created: '201',
+  accepted: '202',
+  noContent: '204',
+  redirect: '301',
+  seeOther: '303',
+  notModified: '304',
+  temporaryRedirect: '307',
+  permanentRedirect: '308',
+  badRequest: '400',
+  unauthorized: '401',
+  notFound: '404',
+  unprocessableEntity: '422',
+  serverError: '500',
+}
 
 export const micronaut: Framework = {
   style,
@@ -173,22 +200,11 @@ export const micronaut: Framework = {
   given: settingsGiven,
   calls: {
     ...requestParts,
-    'HttpResponse.ok': begin('200'),
-    'HttpResponse.created': begin('201'),
-    'HttpResponse.accepted': begin('202'),
-    'HttpResponse.noContent': begin('204'),
-    'HttpResponse.badRequest': begin('400'),
-    'HttpResponse.unauthorized': begin('401'),
-    'HttpResponse.notFound': begin('404'),
-    'HttpResponse.unprocessableEntity': begin('422'),
-    'HttpResponse.serverError': begin('500'),
-    'HttpResponse.status': ({ args }) => built({ status: statusOf(args[0]) ?? '200' }),
-    ...methodsOf(['response'], {
-      body: ({ self, args }) => built({ ...builtIn(self), value: args[0] ?? unknown }),
-      status: ({ self, args }) => built({ ...builtIn(self), status: statusOf(args[0]) ?? '200' }),
-      contentType: ofMediaType,
-      ...each('headers header', ({ self }: Call) => self),
-    }),
-    HttpStatusException: ({ args }) => built({ status: statusOf(args[0]) ?? '500' }),
+    ...responseBuilders,
+    ...Object.fromEntries(
+      Object.entries(statuses).map(([name, status]) => [`HttpResponse.${name}`, begin(status)]),
+    ),
+    'HttpResponse.status': ({ args }) => begunWith(args[0]),
+    HttpStatusException: ({ args }) => builtError('HttpStatusException', statusOf(args[0])),
   },
 }

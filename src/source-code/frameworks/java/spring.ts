@@ -30,16 +30,7 @@ import { statusOf } from '../status'
 import { answerAdvice, noteWraps } from './answer-wraps'
 import { archivePlace } from './archives'
 import { settingsGiven } from './beans'
-import {
-  begunWith,
-  built,
-  builtError,
-  builtIn,
-  holding,
-  leadsOn,
-  ofMediaType,
-  withStatus,
-} from './built-responses'
+import { begunWith, built, builtError, builtIn, holding, leadsOn, withStatus } from './built-responses'
 import { type ContractWords, saying, withContract } from './contracts'
 import { readBefore, readMethod } from './controllers'
 import { type Argument, type Dialect, nameIn } from './dialect'
@@ -52,7 +43,7 @@ import { withMeanings, withMeaningsOf } from './marks'
 import { mediaTypeIn } from './media-types'
 import { goTogether } from './modules'
 import { requestParts } from './request-parts'
-import { responseHeaders, typeIn } from './response-headers'
+import { responseBuilders, typeIn } from './response-builders'
 import { readSecurityFiles } from './security-files'
 import { servletAnswers } from './servlet-answers'
 import { servletRequests } from './servlet-requests'
@@ -485,7 +476,6 @@ const begin =
 const found: Native = ({ args: [one] }) =>
   builtIn(one) ? one : eitherOf([built({ status: '200', value: one ?? unknown }), built({ status: '404' })])
 
-const withBody: Native = ({ self, args }) => built({ ...builtIn(self), ...holding(args[0]) })
 const unchanged: Native = ({ self }: Call) => self
 
 export const spring: Framework = {
@@ -509,7 +499,7 @@ export const spring: Framework = {
     ...requestParts,
     ...springRoutes,
     ...springProblems,
-    ...responseHeaders,
+    ...responseBuilders,
     ...springViews,
     ...answerAdvice,
     ...laterValues,
@@ -543,12 +533,7 @@ export const spring: Framework = {
       const held = value && (mediaType ? built({ value, mediaType }) : value)
       return status || isUntold ? begunWith(status, held) : built(held ? holding(held) : {})
     },
-    ...methodsOf(['response'], {
-      body: withBody,
-      contentType: ofMediaType,
-      ...each('build location cacheControl eTag allow contentLength', unchanged),
-      ...each('title detail type instance property', unchanged),
-    }),
+    ...methodsOf(['response'], each('title detail type instance property', unchanged)),
     ...Object.fromEntries(
       ['ResponseStatusException', 'ErrorResponseException'].map((name): [string, Native] => [
         name,
