@@ -188,10 +188,6 @@ export const rustAnswers: NonNullable<Knowledge['calls']> = {
     body: builtBody,
     // `Response::build().merge(page).header(tag).ok()` of Rocket
     merge: building((data, [other]) => ({ ...data, ...(other && replyIn(oneOf(other))) })),
-    ...each('sized_body streamed_body raw_body', ((call) => {
-      const made = replyIn(builtBody(call)!)
-      return outside(built, { data: made })
-    }) as Native),
     ...each('ok finalize', (({ self }) => replyOf(((self as Outside).data as Reply) ?? {})) as Native),
   }),
   ...each('any.into_response any.respond_to', (({ tracer, self, module }) => {

@@ -116,9 +116,6 @@ function waysOf(tracer: Tracing, module: Module, { place, name }: Read, words: s
   if (place === 'cookie') return [signInWithCookie(name)]
   if (place === 'query') return [signInWithQuery(name)]
   if (name !== 'Authorization') return [signInWithHeader(name)]
-  // `"WWW-Authenticate", "Basic, Bearer"`
-  if (/\bBasic\b/.test(words) && /\bBearer\b/.test(words))
-    return [signInBy('bearerAuth'), signInBy('basicAuth')]
   // `token.strip_prefix("ShopToken ")` is a way of its own.
   if (/(?:strip_prefix|starts_with)\(\s*"(?!bearer|basic)[a-z]/i.test(words)) return [signInWithHeader(name)]
   const whole = tracer.program.excerpt(module.path, 1, Number.POSITIVE_INFINITY).replace(/^use [^;]*;/gm, '')
