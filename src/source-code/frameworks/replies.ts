@@ -108,7 +108,13 @@ export function keepPromises({ replies, gaps }: Contract, follow: () => void): v
   if (isKnown) gaps.delete('response-schema-unknown')
   const told = replies.slice(promises.length)
   const isTold = (one: Reply) => told.some(({ status, mediaType }) => mediaType && status === one.status)
-  const kept = promises.filter((one) => firm.includes(one) || !isTold(one))
+  // `reply.type('text/xml').send(map)`: a schema only says that this is a text.
+  const typeOf = ({ status, mediaType }: Reply) =>
+    told.find((one) => one.status === status && one.mediaType && one.mediaType !== 'application/json')
+      ?.mediaType ?? mediaType
+  const kept = promises
+    .filter((one) => firm.includes(one) || !isTold(one))
+    .map((one) => (one.mediaType ? { ...one, mediaType: typeOf(one)! } : one))
   const promised = new Set(kept.map(({ status }) => status))
   replies.splice(0, replies.length, ...kept, ...told.filter(({ status }) => !promised.has(status)))
 }

@@ -1,6 +1,15 @@
 import { type JsonObject, listOf, recordOf } from '../../base/record'
 import { type Call, methodsOf, type Native } from '../program/natives'
-import { checked, type Field, fieldsIn, objectShape, Shape, shapeValue, withFields } from '../program/shape'
+import {
+  checked,
+  type Field,
+  fieldsIn,
+  objectShape,
+  Shape,
+  shapeValue,
+  withFields,
+  without,
+} from '../program/shape'
 import {
   constant,
   isTrue,
@@ -163,10 +172,40 @@ const forked = changed((shape, { self, args: [names, change = unknown], tracer, 
 
 const check: Native = (call) => {
   const shape = Shape.in(call.self)
-  if (shape) return checkedParts(call, shape) ?? checked(call.args[0], shape.schema)
+  if (shape)
+    return checkedParts(call, shape) ?? checkedTogether(call, shape) ?? checked(call.args[0], shape.schema)
   // What it has to be, only a schema out of sight says.
   for (const whole of wholesIn(call.args[0])) whole.isPassedOn = true
   return unknown
+}
+
+/** `schema.validate({ ...request.query, ...request.params })`: what the address has no place for stands in the other one. */
+function checkedTogether({ tracer, args }: Call, { schema }: Shape): Value | undefined {
+  const whole = oneOf(args[0])
+  const { path, variables } = tracer.contract
+  const like = (whole.is === 'object' && whole.like) || []
+  const sent = like.flatMap((one) => (one.is === 'input' ? [one.input] : []))
+  const [other, another] = sent.filter((one) => one !== path)
+  if (sent.length < 2 || whole.is !== 'object') return undefined
+  if (!other || another) {
+    for (const one of sent) one.isPassedOn = true
+    return shaped(schema)
+  }
+  const names = fieldsIn(schema).map(([name]) => name)
+  const besides = (isTaken: (name: string) => boolean) =>
+    without(
+      schema,
+      new Map([...names.filter(isTaken), ...whole.members.keys()].map((name) => [name, unknown])),
+    )
+  checked(
+    { is: 'input', input: path },
+    besides((name) => !variables.includes(name)),
+  )
+  checked(
+    { is: 'input', input: other },
+    besides((name) => variables.includes(name)),
+  )
+  return shaped(schema)
 }
 
 const mayBeNone = (schema: JsonObject): boolean =>
@@ -308,7 +347,9 @@ export const steps: Record<string, Native> = {
       const others = args.flatMap((one) => (one.is === 'list' ? one.items : [one])).map(shapeOf)
       const all = [...(isEmpty(shape.schema) ? [] : [shape]), ...others]
       const isOptional = shape.isOptional || others.some((one) => Shape.in(args[0]) && one.isOptional)
-      return new Shape(anyOf(all.map(({ schema }) => schema)), isOptional)
+      // `Joi.alternatives().try(Joi.boolean(), listOfCodes)` may take whatever else.
+      const isOpen = all.some(({ schema }) => isEmpty(schema) && !isAnything(schema))
+      return new Shape(isOpen ? {} : anyOf(all.map(({ schema }) => schema)), isOptional)
     }),
   ),
   ...each(
