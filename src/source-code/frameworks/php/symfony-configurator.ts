@@ -13,7 +13,7 @@ import {
 } from '../../program/values'
 import type { PathStyle } from '../path-styles'
 import { type Reading, type Route, type Router, Routers, routerValue } from '../routes'
-import { methodIn } from './laravel-routes'
+import { methodIn } from './laravel-controllers'
 import { listOfTexts } from './laravel-rules'
 import { entityRouter } from './symfony-api-platform'
 import { type Imported, importsOf } from './symfony-imports'
