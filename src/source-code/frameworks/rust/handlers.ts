@@ -155,6 +155,8 @@ export const extractors: Record<string, Extract> = {
   },
 }
 
+const readsPart = /\b(Path|Query)::<([A-Z]\w+)>::from_request_parts\(/g
+
 /** What frameworks hand over without a look at who sends a request. */
 const given =
   /^(?:Accept\w*|ConnectInfo|ContentType|Cookie\w*|\w*CookieJar|Data|Extensions?|Headers?|HeaderMap|Host|HttpRequest|Hx\w+|IpAddr|MatchedPath|Method|NestedPath|Original\w*|Parts|PeerAddr|Raw\w+|ReqData|Request|Scheme|SocketAddr|State|Uri|UserAgent|Version|WebSocket\w*)$/
@@ -198,6 +200,13 @@ function noteOwnExtractor(reading: Reading, type: Type, module: Module): Thing |
       contract.gaps.add('body-schema-unknown')
     } else if (held) contract.isBodyElsewhere = true
   }
+  // `Path::<ShelfId>::from_request_parts(parts, state)`, before it looks that one up
+  for (const [, kind, read] of textOfCode(tracer, first).matchAll(readsPart))
+    extractors[kind!]!(
+      reading,
+      { name: '', marks: [], type: named(kind!, [named(read!)]) },
+      first.scope.module,
+    )
   tracer.call(first, [], module)
   const { guard, holds } = guardOfType(tracer, first)
   contract.guards.push(guard)
