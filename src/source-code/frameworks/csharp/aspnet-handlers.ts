@@ -89,8 +89,7 @@ export function readHandler(reading: Reading, handler: Located<'function'>, sent
   const { body } = contract
   if (body.typed) noteAsked(tracer, body.typed, sent === 'body')
   const read = body.typed && tracer.meanings.of(body.typed)
-  // `Edit(int id, Car car)` finds it in the form.
-  if (sent === 'form') forgetDoubles(reading)
+  forgetDoubles(reading, sent === 'form')
   if (read?.is === 'defined') {
     noteOwnChecks(tracer, handler.self, read, reading.path)
     noteHandedOn(tracer, handler, read)
@@ -113,12 +112,17 @@ function settleProblems({ replies }: Contract, told: ReadonlySet<string>): void 
   for (const one of errors) if (!(one.value ?? one.schema)) Object.assign(one, problem)
 }
 
-function forgetDoubles({ contract: { query, body }, tracer }: Reading): void {
+/** However they are written, `page` and `Page` are one; `Edit(int id, Car car)` finds the id in the form. */
+function forgetDoubles({ contract: { query, body }, tracer }: Reading, hasForm: boolean): void {
   const schemas = schemasOf(tracer)
   const form = schemas.resolved(body.typed ? schemas.ofType(body.typed) : (body.schema ?? {}))
-  const sent = [...Object.keys(recordOf(form.properties)), ...body.members.keys()]
+  const sent = hasForm ? [...Object.keys(recordOf(form.properties)), ...body.members.keys()] : []
   const names = new Set(sent.map((name) => name.toLowerCase()))
-  for (const name of query.members.keys()) if (names.has(name.toLowerCase())) query.members.delete(name)
+  for (const name of query.members.keys()) {
+    const own = name.toLowerCase()
+    if (names.has(own)) query.members.delete(name)
+    names.add(own)
+  }
 }
 
 /** `class HtmlResult : IResult` of the program's own writes an answer itself. */
@@ -345,8 +349,11 @@ function isOther(tracer: Tracing, typed: Typed, { status, value }: Result): bool
   const given = schemas.ofValue(value)
   const isKey = status === '201' && /^(?:string|integer)$/.test(`${given.type}`)
   const isFile = given.format === binary.format
+  const [wanted, found] = [said, given].map(({ items }) => recordOf(items).$ref)
   return (
-    !mayBe(given, said, schemas) || ((isKey || isFile) && schemas.resolved(said).properties !== undefined)
+    !mayBe(given, said, schemas) ||
+    (wanted !== undefined && found !== undefined && wanted !== found) ||
+    ((isKey || isFile) && schemas.resolved(said).properties !== undefined)
   )
 }
 
