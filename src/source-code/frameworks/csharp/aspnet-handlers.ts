@@ -28,6 +28,7 @@ import { replyToErrors } from '../replies'
 import type { Reading } from '../routes'
 import { statusOf } from '../status'
 import { noteAsked, sets } from './aspnet-asked'
+import { answerOfErrors } from './aspnet-error-answers'
 import { foreignBase } from './aspnet-marks'
 import { argumentFor, noteOwnParts, type Sent } from './aspnet-parameters'
 import { isRefusal, withProblems } from './aspnet-problems'
@@ -98,7 +99,15 @@ export function readHandler(reading: Reading, handler: Located<'function'>, sent
   const emptied = sent === undefined ? 'empty' : sent !== 'either' && !writesNull(tracer) && 'gone'
   noteAnswers(reading, handler, value, said, emptied)
   noteDocumented(contract, schemasOf(tracer), unsaid)
-  settleProblems(contract, new Set([...said, ...unsaid.map(({ status }) => status)]))
+  const told = new Set([...said, ...unsaid.map(({ status }) => status)])
+  settleProblems(contract, told)
+  // What no result has is thrown; the framework itself answers 400, 401 and 403.
+  const made = new Set(allOf(value).map((one) => resultIn(one)?.status))
+  for (const reply of contract.replies) {
+    const isThrown =
+      told.has(reply.status) && !made.has(reply.status) && /^(?!40[013])[45]/.test(reply.status)
+    if (isThrown && !(reply.value ?? reply.schema)) Object.assign(reply, answerOfErrors(reading))
+  }
 }
 
 /** `Problem(error)` has one of the statuses that stand above the handler. */
@@ -150,12 +159,13 @@ function executed(tracer: Tracing, value: Value, module: Module): Value {
  * @param emptied what a null is answered with: nothing, for which controllers have a status of its own
  */
 function noteAnswers(
-  { tracer, contract }: Reading,
+  reading: Reading,
   { code, scope: { module }, bound }: Located<'function'>,
   value: Value,
   said: ReadonlySet<string>,
   emptied: 'empty' | 'gone' | false,
 ): void {
+  const { tracer, contract } = reading
   // `string Wash() => throw new NotImplementedException()` of an interface is for other classes to write.
   if (returnedIn(code.body).length > 0)
     tracer.thrown = tracer.thrown.filter((error) => {
@@ -163,7 +173,10 @@ function noteAnswers(
       return one.is !== 'outside' || !one.path.startsWith('NotImplementedException')
     })
   // Errors are answers where the program has something that makes them so.
+  const before = contract.replies.length
   if (answersErrors.in(tracer)) replyToErrors({ tracer, contract })
+  for (const reply of contract.replies.slice(before))
+    if (!reply.value) Object.assign(reply, answerOfErrors(reading))
   const add = (status: string, reply: Parameters<Contract['reply']>[0]) => {
     if (!said.has(status)) contract.reply({ status, ...reply })
   }

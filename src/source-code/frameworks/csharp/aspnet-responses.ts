@@ -1,4 +1,4 @@
-import type { Contract } from '../../program/contract'
+import type { Contract, Reply } from '../../program/contract'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { oneOf, plainTextOf, shaped, unknown } from '../../program/values'
 import { binary, each, string } from '../../types/basics'
@@ -20,6 +20,14 @@ export const typeSet = (contract: Contract): string | undefined => types.get(con
 
 /** Lines between a status and what is written with it. */
 const nearest = 8
+
+/** What code for errors writes, whatever status it has set. */
+const caught = new WeakMap<Contract, Partial<Reply>[]>()
+export function catching(contract: Contract): readonly Partial<Reply>[] {
+  const all: Partial<Reply>[] = []
+  caught.set(contract, all)
+  return all
+}
 
 /** The status that was set just before, in the same lines. */
 function statusBefore({ program, contract }: Tracing, { module: { path }, line }: Call): string | undefined {
@@ -60,15 +68,19 @@ const write =
   (call) => {
     const { contract } = call.tracer
     const status = statusBefore(call.tracer, call) ?? '200'
-    if (/^[45]/.test(status)) return unknown
-    written.add(contract)
+    const errors = caught.get(contract)
+    if (/^[45]/.test(status) && !errors) return unknown
     // `response.WriteAsync(JsonSerializer.Serialize(car))`
     const held = usual && !usual.isFile ? jsonIn(call.tracer, call.args[0]) : undefined
     const mediaType = held || !usual ? 'application/json' : (typeSet(contract) ?? usual.mediaType)
     // A text that is said to be JSON holds something that can't be told.
     const isOpen = !held && usual && !usual.isFile && mediaType.endsWith('json')
     const plain = usual ? shaped(usual.isFile ? binary : string) : (call.args[0] ?? unknown)
-    contract.reply({ status, value: held ?? (isOpen ? unknown : plain), mediaType })
+    const reply = { value: held ?? (isOpen ? unknown : plain), mediaType }
+    errors?.push(reply)
+    if (errors) return unknown
+    written.add(contract)
+    contract.reply({ status, ...reply })
     return unknown
   }
 

@@ -17,6 +17,7 @@ import { configured } from './aspnet-configured'
 import { conventions, conventionsOf } from './aspnet-conventions'
 import { describedHeaders } from './aspnet-described-headers'
 import { closeAll, endpoints } from './aspnet-endpoints'
+import { noteTeller } from './aspnet-error-answers'
 import { answersErrors, isOfEndpoints, readHandler } from './aspnet-handlers'
 import { json, writeFor } from './aspnet-json'
 import { groupOf, isMadeAnswering, isUnreadMark, routeAttributes, routeMark, verbs } from './aspnet-marks'
@@ -312,12 +313,14 @@ export const aspnet: Framework = {
     'any.UseMiddleware': (call) => {
       answersErrors.set(call.tracer, true)
       lookAtMiddleware(call)
+      noteTeller(call)
       return call.self
     },
     // These only see what has failed, and keep nobody out.
-    ...each('any.UseExceptionHandler any.AddExceptionHandler', (({ tracer, self }) => {
-      answersErrors.set(tracer, true)
-      return self
+    ...each('any.UseExceptionHandler any.AddExceptionHandler', ((call) => {
+      answersErrors.set(call.tracer, true)
+      noteTeller(call)
+      return call.self
     }) as Native),
   },
   members: {
