@@ -108,6 +108,8 @@ const spellings: Spelling[] = [
   spelling("\\(\\s{0,9}(?=')", { name: /^password$/i, before: /\bset\b[^\n;]{0,100}[\s=]$/i }),
   // storePassword "value", ALTER USER … PASSWORD '…', with the password `value`
   spelling('[ \\t]+(?=["\'`])', { name: /password$/i }),
+  // proxy_set_header X-Api-Key "value"
+  spelling('[ \\t]+(?=["\'])', { before: /header $/ }),
   // name: |
   //   value
   spelling(':\\s{0,9}[|>][-+\\d]{0,2}[ \\t]*\\n', { bare: indented, isTold: true }),

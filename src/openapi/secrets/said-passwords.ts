@@ -11,7 +11,7 @@ const name = `(?:(?<![a-z\\d])(?:password|passphrase|passcode|pwd?)|(?<elsewhere
 const says = '(?:(?:is|was|adalah|es|est|è|é|ist|lautet|là|это|है|هي)(?![a-z])|[是为為は은는])'
 /** "Password: …", "**Password**: `…`", "Password for admin: …", "the default password is …" */
 const said = new RegExp(
-  `(${name}[*_\`]{0,3}(?: (?:for|of) [\\w@.-]{1,30})?)((?:[ \\t]?(?:[:：=]{1,2}|${says}))?[*_]{0,3}[ \\t]?)` +
+  `(${name}[*_\`]{0,3}(?: (?:for|of)(?: (?!is )[\\w@.-]{1,30}){1,3})?)((?:[ \\t]?(?:[:：=]{1,2}|${says}))?[*_]{0,3}[ \\t]?)` +
     '(["\'`“「]?)((?:[\\w!$%&#@+-]|[*./](?=[\\w!$%&#@+-])){3,60})',
   'gi',
 )

@@ -6,7 +6,7 @@ import type { StandIn } from './stand-in'
 /** One stands only in texts that hold a word of it. Its pattern holds what stands before the secret, and the secret. */
 type Place = [words: string, pattern: RegExp]
 
-const argument = '(?:\\{[^{}]{0,200}\\}|[^(){},\\n]{1,200}),\\s{0,9}'
+const argument = '(?:[^(){},\\n]|\\{[^{}]{0,200}\\}){1,200},\\s{0,9}'
 const text = '["\'`][^"\'`\\n]{1,80}["\'`],\\s{0,9}'
 
 /** @param before the arguments before the secret */
@@ -49,13 +49,16 @@ const places: Place[] = [
     argument.repeat(2),
   ),
   // login("ana", "…"), create_user("ana", "ana@a.test", "…")
-  call('authenticate|\\bbasic|create_?(?:super)?user|login|sign_?in|userPassword', `(?:${text}){1,2}`),
+  call(
+    'authenticate|\\bbasic|create_?(?:super)?user|login(?:Async|Request)?|sign_?in|userPassword|UsernamePasswordAuthenticationToken',
+    `(?:${text}){1,2}`,
+  ),
   // btoa("ana:…")
   ['btoa|b64encode', /(\b(?:btoa|b64encode)\(b?["'`][^\s:"'`]{1,80}:)([^"'`\n]+)/g],
   // fill("#password", "…"), getByLabel("Password").fill("…"), By.id("password")).sendKeys("…")
   [
     'passw',
-    /((?:\b(?:fill|type|setValue)\(\s{0,9}["'`][^"'`\n]{0,80}["']?passw(?:or)?d\W{0,9}["'`],|passw(?:or)?d["'`\]]{1,4}\){1,2}\.(?:fill|type|send_?keys|setValue)\()\s{0,9}["'`])([^"'`\n{]+)/gi,
+    /((?:\b(?:fill|fill_in|type|setValue)[( ]\s{0,9}["'`][^"'`\n]{0,80}["']?passw(?:or)?d\W{0,9}["'`],(?: with:)?|passw(?:or)?d["'`\]]{1,4}\){1,2}\.(?:fill|type|send_?keys|setValue)\()\s{0,9}["'`])([^"'`\n{]+)/gi,
   ],
   // "…".equals(password), "…" | password_hash
   [
@@ -92,18 +95,20 @@ const places: Place[] = [
   // "Log in with admin / …", "Credentials: ana:…"
   [
     'log in|login|sign[ -]?in|credentials|admin user',
-    /(\b(?:(?:log|sign)[- ]?in|credentials|admin user)\b(?:(?: \w{1,12}){0,3} (?:as|are|is|using|with)\b)?:? ["'`(]{0,2}(?:(?:admin|demo|guest|root|test|user)[\w-]{0,12}|[\w.+-]{1,40}@[\w.-]{1,60}|(?<=["`])[\w.-]{2,40}|(?<=: )[\w.-]{2,40}(?= ))["'`]?\s?[/:]\s?["'`]?)([\w!$%&*#@+-]{4,40})(?![\w/:(]|\.\w)/gi,
+    /(\b(?:(?:log|sign)[- ]?in|credentials|admin user)\b(?:(?: \w{1,12}){0,3} (?:as|are|is|using|with)\b)?:? ["'`(]{0,2}(?:(?:admin|demo|guest|root|test|user)[\w-]{0,12}|[\w.+-]{1,40}@[\w.-]{1,60}|(?<=["`])[\w.-]{2,40}|(?<=: )[\w.-]{2,40}(?= ))(?:["'`]?\s?[/:]\s?["'`]?|["'`] and ["'`]))([\w!$%&*#@+-]{4,40})(?![\w/:(]|\.\w)/gi,
   ],
 
+  // ana@a.test / …
+  ['@', /( \/ ["'`]?)(?<=@[\w.-]{1,60}["'`]? \/ ["'`]?)([\w!$%&*#@+-]{4,40})(?=["'`]?[ \t\r]*(?:$|\n))/g],
   // scheme://ana:…@host, scheme://…@host
   ['@', /(:\/\/)(?<=\b[a-z][a-z\d+.-]{1,20}:\/\/)((?!git@)[^\s/?#"'`<>\\]+)(?=@)/gi],
   // "ana:…@tcp(host)", thin:ana/…@host
   ['@', /(["'`][\w.-]{1,80}:)([^\s"'`@]{1,100})(?=@(?:tcp|unix)\()/g],
   ['@', /(\bthin:[\w.-]{1,80}\/)([^\s"'`@]{1,100})(?=@)/g],
-  // CREATE USER ana IDENTIFIED BY "…"
+  // CREATE USER ana IDENTIFIED BY "…", SET PASSWORD FOR ana = "…"
   [
-    'identified',
-    /(\bidentified\s{1,9}(?:with\s{1,9}\S{1,40}\s{1,9})?(?:by|as)\s{1,9}(?:password\s{1,9})?\\{0,3}["'])([^"'\\\n]+)/gi,
+    'identified|set password',
+    /(\b(?:identified\s{1,9}(?:with\s{1,9}\S{1,40}\s{1,9})?(?:by|as)\s{1,9}(?:password\s{1,9})?|set password for [^=\n]{1,100}=\s{0,9})\\{0,3}["'])([^"'\\\n]+)/gi,
   ],
   // "auth": "…" of a container registry is "name:password" in Base64
   [

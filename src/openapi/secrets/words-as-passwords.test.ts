@@ -38,13 +38,16 @@ DB_PASSWORD = •⏎run:⏎\t./run
 DB_PASSWORD ?= •⏎
 run:⏎\techo • | sudo -S ./run
 run:⏎\thtpasswd -bc users ana • && rabbitmqctl add_user ana •`,
+  'login_spec.rb': `fill_in 'Password', with: '•'`,
+  'nginx.conf': `proxy_set_header X-Api-Key "•";`,
   'playbook.yml': `
 password: "{{ '•' | password_hash('sha512') }}"
 RABBITMQ_DEFAULT_PASS: •
 WIKI_PSWD: •`,
   'shop.sql': `
 INSERT INTO users (name, password) VALUES ('ana', crypt('•', gen_salt('bf')));
-UPDATE users SET password = MD5('•') WHERE id = 1;`,
+UPDATE users SET password = MD5('•') WHERE id = 1;
+SET PASSWORD FOR 'ana'@'localhost' = '•';`,
   'login.feature': `
 When I fill in "Password" with "•"
 Given I log in as "ana" / "•"`,
@@ -81,6 +84,9 @@ The default password is •.
 username \`ana\` and password \`•\`
 Log in with admin / •
 Log in as \`ana@a.test\` / \`•\`.
+Sign in with \`ana@a.test\` and \`•\`.
+- ana@a.test / •
+The password for all users is \`•\`.
 <td>Password</td><td>•</td>`,
   'shop.java': `
 @Value("\${db.password:•}") String password;
@@ -93,6 +99,8 @@ if ("•".equals(password)) {
 public string Password { get; set; } = "•";
 public string Password => "•";
 await userManager.CreateAsync(admin, "•");
+await userManager.CreateAsync(new User { Name = "ana" }, "•");
+await LoginAsync("ana", "•");
 new Dictionary<string, string> { { "DbPassword", "•" }, { "Db", "shop" } }`,
   'shop.kt': 'mapOf("password" to "•")',
   'shop.go': `
