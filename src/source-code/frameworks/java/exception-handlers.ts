@@ -18,10 +18,10 @@ interface Handler {
   /** One within a controller is for that alone. */
   isOwn: boolean
   /** What it answers with, as far as that doesn't hang on what the error says. */
-  usual: Built | undefined
-  /** `ResponseEntity.status(error.getStatus())` */
+  usual: Built[]
+  /** `ResponseEntity.status(error.getStatus())`, or several that it may choose from */
   isTold: boolean
-  answer(error: Value): Built | undefined
+  answer(error: Value): Built[]
 }
 
 /** By the names of the types that they are for. */
@@ -44,16 +44,17 @@ export function noteHandlers(tracer: Tracing, type: TypeCode, module: Module): v
     let isTold = false
     const [parameter] = code.parameters
     const usualError = parameter?.type ? tracer.instance({ type: parameter.type, module }) : unknown
-    const answer = (error?: Value): Built | undefined => {
+    const answer = (error?: Value): Built[] => {
       // Several handlers may have one name: which of them is meant depends on what they are given.
       const errors = parameter ? [error ?? usualError] : []
       const value = tracer.call(methodOf(code, type, module), errors, module)
-      const response = allOf(value).map(builtIn).find(Boolean)
-      if (!error) isTold = response?.isUntold === true
-      const status =
-        response?.status ?? statusOf(marks.value(marks.find(code, 'ResponseStatus'), 'value', 'code'))
-      if (!status) return undefined
-      return response ? { ...response, status } : { status, value }
+      const responses = allOf(value).flatMap((one) => builtIn(one) ?? [])
+      if (!error) isTold = responses.length > 1 || responses.some(({ isUntold }) => isUntold)
+      const own = statusOf(marks.value(marks.find(code, 'ResponseStatus'), 'value', 'code'))
+      return (responses.length > 0 ? responses : [{ value }]).flatMap((one: Built) => {
+        const status = one.status ?? own
+        return status ? [{ ...one, status }] : []
+      })
     }
     const usual = answer()
     const isOwn = isController(type) && plain(namedArgument(mark.args, 'global')) !== true
@@ -63,11 +64,7 @@ export function noteHandlers(tracer: Tracing, type: TypeCode, module: Module): v
 }
 
 /** What an error is answered with by a handler for its type, or for the nearest one above that. */
-export function handledAs(
-  { tracer, route }: Reading,
-  error: Value,
-  type: Meaning | string,
-): Built | undefined {
+export function handledAs({ tracer, route }: Reading, error: Value, type: Meaning | string): Built[] {
   const { path } = route.module
   const names = typeof type === 'string' ? [type] : namesOf(tracer.meanings, type)
   for (const name of [...names, 'RuntimeException', 'Exception', 'Throwable']) {
@@ -75,11 +72,12 @@ export function handledAs(
     const found =
       all.find(({ file, isOwn }) => isOwn && file === path) ??
       all.findLast(({ file, isOwn }) => !isOwn && goTogether(tracer.program, file, path))
-    const answer = found?.isTold ? found.answer(error) : found?.usual
+    const answers = (found?.isTold ? found.answer(error) : found?.usual) ?? []
     // What is answered to whatever nobody has thought of is no part of what an operation promises.
-    if (answer && !(isAnyError.test(name) && answer.status?.startsWith('5'))) return answer
+    const isLast = isAnyError.test(name) && answers.some(({ status }) => status?.startsWith('5'))
+    if (answers.length > 0 && !isLast) return answers
   }
-  return undefined
+  return []
 }
 const isAnyError = /^(?:(?:Runtime)?Exception|Throwable)$/
 

@@ -1,11 +1,12 @@
 import type { Type } from '../../code'
+import type { Contract } from '../../program/contract'
 import type { Meaning } from '../../program/meanings'
 import type { Tracing } from '../../program/natives'
 import { membersOf, oneOf } from '../../program/values'
 import { Marks } from '../marks'
 import type { Reading } from '../routes'
 import { statusNamed, statusOf } from '../status'
-import { builtIn } from './built-responses'
+import { type Built, builtIn } from './built-responses'
 import { handledAs } from './exception-handlers'
 
 // What exceptions are answered with.
@@ -27,17 +28,18 @@ export function replyToExceptions(reading: Reading): void {
     const said = type && mark && statusOf(new Marks(tracer, type.module).value(mark, 'value', 'code'))
     const status =
       built?.status ??
-      handled?.status ??
-      said ??
-      (type ? statusOfBase(tracer, type) : undefined) ??
-      statusNamed(name)
-    if (!status) continue
-    const { value, mediaType = 'application/json' } = (built?.value ? built : handled) ?? {}
-    const alike = contract.replies.filter((reply) => reply.status === status)
-    if (alike.length === 0 || (value && alike.every((reply) => reply.value !== value)))
-      contract.replies.push({ status, ...(value && { value, mediaType }) })
+      (handled.length > 0 ? undefined : (said ?? (type && statusOfBase(tracer, type)) ?? statusNamed(name)))
+    for (const answer of status ? [{ ...handled[0], status }] : handled)
+      reply(contract, { ...answer, ...(built?.value && { ...built, status: answer.status }) })
   }
   tracer.thrown = []
+}
+
+function reply({ replies }: Contract, { status, value, mediaType = 'application/json' }: Built): void {
+  if (!status) return
+  const alike = replies.filter((one) => one.status === status)
+  if (alike.length === 0 || (value && alike.every((one) => one.value !== value)))
+    replies.push({ status, ...(value && { value, mediaType }) })
 }
 
 /** Those of JAX-RS have the names of their statuses. */
