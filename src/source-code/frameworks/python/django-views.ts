@@ -1,8 +1,9 @@
 import { behindPartial } from '../../libraries/python'
-import { formType, isMethod } from '../../program/contract'
+import { Contract, formType, isMethod } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
 import {
   allOf,
+  instanceOf,
   isTrue,
   itemsOf,
   type Located,
@@ -17,6 +18,7 @@ import {
   type Value,
 } from '../../program/values'
 import { demandsUser } from '../../sign-in/names'
+import { followedApart } from '../followed-apart'
 import { sourceOf } from '../handler-code'
 import { allMethods, methodNamed, methodOf } from '../marks'
 import type { Reading, Route, Router } from '../routes'
@@ -130,6 +132,18 @@ function handedOnBy(tracer: Tracing, view: Located<'type'>): Located<'type'> | u
   return type.is === 'type' ? type : undefined
 }
 
+/** `def dispatch(self, request): if request.method not in ['GET', 'PATCH']: return JsonResponse({}, status=403)` */
+function isTurnedAway({ tracer, contract }: Reading, view: Located<'type'>): boolean {
+  const own = methodNamed(tracer, view, 'dispatch')
+  if (!own || !/\.method\b/.test(sourceOf(tracer, own))) return false
+  const asked = Object.assign(new Contract(contract.method), { isAnswering: true })
+  let given: Value = unknown
+  followedApart(tracer, asked, 2000, () => {
+    given = tracer.call({ ...own, self: instanceOf(view) }, [outside('django.Request')], view.module)
+  })
+  return allOf(given).every((one) => /^4/.test(responseIn(one)?.status ?? ''))
+}
+
 /** `RedirectView.as_view(url='/new/', permanent=True)` */
 const isForever = (view: Value) => (view.is === 'outside' ? view.args?.[0] : undefined)
 
@@ -155,6 +169,10 @@ export function addView(
   const add = (method: string, handler: Value, follow: (reading: Reading) => void) => {
     if (!isAllowed(tracer, view, method, methods)) return
     const read = (reading: Reading) => {
+      if (view.is === 'type' && isTurnedAway(reading, view)) {
+        reading.contract.alwaysFails = true
+        return
+      }
       // Without a converter, it is a text.
       for (const [, name] of reading.route.path.matchAll(/<(?:str:)?(\w+)>/g))
         reading.contract.path.get(name!)
