@@ -1,24 +1,33 @@
 import { isRecord, type JsonObject, listOf, recordOf } from '../../../base/record'
-import type { Type } from '../../code'
+import type { FunctionCode, Type } from '../../code'
+import { leftOf } from '../../libraries/python-pydantic'
 import { schemaIn } from '../../libraries/written-schemas'
+import type { Contract } from '../../program/contract'
+import { statusesWith } from '../../program/given-back'
 import type { Call } from '../../program/natives'
 import { partlyKnown } from '../../program/partly-known'
+import { isVague } from '../../program/vague'
 import {
   allOf,
+  type Located,
   membersOf,
   oneOf,
   outside,
   plainTextOf,
   shaped,
+  shownBy,
+  type Typed,
+  typedIn,
   unknown,
   type Value,
 } from '../../program/values'
 import { isAnything, string } from '../../types/basics'
-import { holdsUnknown, isEmpty } from '../../types/left-open'
+import { holdsUnknown, isEmpty, saysSomeObject } from '../../types/left-open'
 import { type Schemas, schemasOf } from '../../types/schemas'
 import { fill } from '../documented-answers'
 import type { Reading } from '../routes'
 import { statusNamed, statusOf } from '../status'
+import { askForPage, pageIn } from './fastapi-pagination'
 import { anyType, type MadeResponse, responseIn } from './responses'
 
 // What a handler gives back is put into a response of the class that its route names, or a router or application for all.
@@ -33,8 +42,120 @@ export function usualResponse(named: Named): Value[] {
   return said ? [outside(usual, { args: [said] })] : []
 }
 
+/** Notes how a route answers with what its handler gives back, and what else it is said to answer. */
+export function noteAnswers(
+  reading: Reading,
+  named: Named,
+  handler: Located<'function'>,
+  value: Value,
+): void {
+  const { contract, tracer, guards } = reading
+  const usualStatus = statusOf(named.get('status_code')) ?? '200'
+  const statusesFor = statusesSet(contract, usualStatus)
+  const all = [...new Set(allOf(value).flatMap(statusesFor))]
+  const status = all.includes(usualStatus) ? usualStatus : all[0]!
+  const { code, scope } = shownBy(handler)
+  const { returns } = code
+  askForPage(contract, pageIn(tracer, named.get('response_model'), returns && typedIn(scope, returns)))
+  const model = modelOf(reading, handler, named)
+  const responses = responseClass(guards, named)
+  const before = contract.replies.length
+  if (status === '204') contract.reply({ status })
+  else if (responses) replyWith(reading, responses, value, named, returns)
+  else if (model && !isMadeItself(schemasOf(tracer), value, model.said))
+    replyWithModel(reading, model, value, status, named)
+  // `-> None` is written as that, and so is what a function gives that returns nothing.
+  else if (returns ? returns.is === 'named' && returns.name === 'None' : givesNothing(code))
+    contract.reply({ status, schema: { type: 'null' } })
+  else {
+    if (partlyKnown(tracer).has(value)) contract.gaps.add('response-schema-unknown')
+    for (const one of allOf(value)) {
+      const response = responseIn(one)
+      if (response) contract.reply({ ...response, status: response.status ?? status })
+      else
+        for (const own of statusesFor(one))
+          contract.reply({ status: own, value: one, mediaType: 'application/json' })
+    }
+    if (returns?.is === 'nullable') contract.reply({ status, schema: { type: 'null' } })
+  }
+  // A model describes what is given back, whatever the status.
+  const added = contract.replies.slice(before)
+  const same = added.filter((one) => one.status === status)
+  for (const other of all.filter((one) => !added.some((reply) => reply.status === one)))
+    contract.replies.push(...same.map((one) => ({ ...one, status: other })))
+  noteDeclared(reading, named.get('responses'))
+}
+
+/** `response.status_code = 404` may stand before what is given back. */
+function statusesSet(contract: Contract, usualStatus: string): (given: Value) => string[] {
+  const left = contract.status
+  contract.status = undefined
+  return (given) => {
+    const said = statusesWith(given)
+    return (said.length > 0 ? said : [left]).map((status = usualStatus) => status)
+  }
+}
+
+/** What a route, or its handler, says of all that is given back. */
+interface Model {
+  /** `response_model=Page` */
+  said: Value | undefined
+  told: { schema: JsonObject } | { typed: Typed }
+}
+
+function modelOf({ tracer }: Reading, handler: Located<'function'>, named: Named): Model | undefined {
+  const schemas = schemasOf(tracer)
+  const given = named.get('response_model')
+  // `dict` lets pass whatever the code gives.
+  const isAny = given?.is === 'outside' && /^[dD]ict$/.test(given.path)
+  const said = isAny || (given && saysSomeObject(schemas.ofValue(given))) ? undefined : given
+  if (said && said.is !== 'constant') return { said, told: { schema: schemas.ofValue(said) } }
+  const { code, scope } = shownBy(handler)
+  const { returns } = code
+  if (!returns || isVague(returns) || (returns.is === 'named' && returns.name.endsWith('Response')))
+    return undefined
+  const typed = typedIn(scope, returns)
+  return saysSomeObject(schemas.ofType(typed)) ? undefined : { said, told: { typed } }
+}
+
+function replyWithModel(
+  reading: Reading,
+  { said, told }: Model,
+  value: Value,
+  status: string,
+  named: Named,
+): void {
+  const { contract, tracer } = reading
+  const mediaType = ownMediaType(reading, value)
+  const schemas = schemasOf(tracer)
+  const schema = 'schema' in told ? told.schema : schemas.ofType(told.typed)
+  const whole = withGiven(schemas, schema, value) ?? schema
+  const closed = leftOf(tracer, said, whole, named, 'response_model_')
+  if (!closed) contract.gaps.add('response-schema-unknown')
+  contract.reply({
+    status,
+    ...(closed === schema ? told : { schema: closed ?? {} }),
+    ...(mediaType && { mediaType }),
+  })
+  replyBeside(reading, value, status)
+}
+
+/** `return Response(status_code=202)`: that goes out as it is, whatever the route says. */
+function isMadeItself(schemas: Schemas, value: Value, model: Value | undefined): boolean {
+  const made = allOf(value).map(responseIn)
+  const isKnown = (one: MadeResponse | undefined) =>
+    one !== undefined &&
+    (!one.value ||
+      !holdsUnknown(schemas.ofValue(one.value), schemas) ||
+      (model !== undefined && isContradicted(schemas, schemas.ofValue(model), one.value)))
+  return made.every(isKnown) && made.some((one) => /^2/.test(one?.status ?? '200'))
+}
+
+const givesNothing = ({ body }: FunctionCode): boolean =>
+  !/"is":"(?:return","value|throw)"/.test(JSON.stringify(body))
+
 /** The class that writes an answer, unless it writes JSON as all do. */
-export function responseClass(guards: readonly Value[], named: Named): Value | undefined {
+function responseClass(guards: readonly Value[], named: Named): Value | undefined {
   const nearest = guards.findLast((one) => one.is === 'outside' && one.path === usual)
   const said = named.get('response_class') ?? (nearest?.is === 'outside' ? nearest.args?.[0] : undefined)
   const one = said && oneOf(said)
@@ -45,7 +166,7 @@ export function responseClass(guards: readonly Value[], named: Named): Value | u
 }
 
 /** Notes what is sent; a response that a handler makes itself goes out as it is. */
-export function replyWith(reading: Reading, type: Value, value: Value, named: Named, returns?: Type): void {
+function replyWith(reading: Reading, type: Value, value: Value, named: Named, returns?: Type): void {
   const { contract, tracer } = reading
   // `-> Redirect | None`: where it gives nothing, the class writes something.
   const givesMore = returns !== undefined && !(returns.is === 'named' && returns.name.endsWith('Response'))
@@ -64,7 +185,7 @@ export function replyWith(reading: Reading, type: Value, value: Value, named: Na
 }
 
 /** `class MsgpackResponse(Response): media_type = 'application/msgpack'`, where a handler makes one itself. */
-export function ownMediaType({ tracer, route }: Reading, value: Value): string | undefined {
+function ownMediaType({ tracer, route }: Reading, value: Value): string | undefined {
   const said = allOf(value).map((one) =>
     one.is === 'object' && responseIn(one)
       ? plainTextOf(tracer.member(one, 'media_type', route.module))
@@ -74,7 +195,7 @@ export function ownMediaType({ tracer, route }: Reading, value: Value): string |
 }
 
 /** `data: Any` of a model, as the handler fills it. */
-export function withGiven(schemas: Schemas, said: JsonObject, value: Value): JsonObject | undefined {
+function withGiven(schemas: Schemas, said: JsonObject, value: Value): JsonObject | undefined {
   const model = schemas.resolved(said)
   const open = Object.entries(recordOf(model.properties)).filter(([, one]) => holdsAnything(one))
   if (open.length === 0 || allOf(value).some((one) => responseIn(one))) return undefined
@@ -91,7 +212,7 @@ const holdsAnything = (one: unknown): boolean =>
   isRecord(one) && (isAnything(one) || isEmpty(one) || listOf(one.anyOf).some(holdsAnything))
 
 /** Other answers that a handler makes itself, beside the one that its model describes. */
-export function replyBeside({ contract }: Reading, value: Value, status: string): void {
+function replyBeside({ contract }: Reading, value: Value, status: string): void {
   const all = allOf(value)
   // `return Response(lines, media_type='text/plain') if wants_text else page`
   const isMixed = all.some((one) => !isOfText(responseIn(one)))
@@ -106,7 +227,7 @@ export function replyBeside({ contract }: Reading, value: Value, status: string)
  * `responses={404: {'model': Problem}, 200: {'content': {'image/*': {}}}}`: answers that may come, too, and what the code
  * leaves open of others.
  */
-export function noteDeclared({ contract, tracer }: Reading, declared: Value | undefined): void {
+function noteDeclared({ contract, tracer }: Reading, declared: Value | undefined): void {
   const schemas = schemasOf(tracer)
   for (const [key, about] of membersOf(declared)) {
     const code = statusNamed(key.slice(key.lastIndexOf('.') + 1))
@@ -135,7 +256,7 @@ const isOfText = (response: MadeResponse | undefined): boolean =>
   response?.mediaType?.startsWith('text/') === true
 
 /** `response_model=Page` above `return JSONResponse({'voices': …})`, where a page has none: nobody checks what goes out. */
-export function isContradicted(schemas: Schemas, model: JsonObject, given: Value): boolean {
+function isContradicted(schemas: Schemas, model: JsonObject, given: Value): boolean {
   const said = schemas.resolved(model)
   const { properties } = schemas.resolved(schemas.ofValue(given))
   const isClosed = isRecord(said.properties) && !said.additionalProperties

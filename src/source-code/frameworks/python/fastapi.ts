@@ -1,13 +1,9 @@
 import { type JsonObject, listOf, recordOf } from '../../../base/record'
-import type { FunctionCode, Parameter } from '../../code'
-import { isFirstVersion, leftOf } from '../../libraries/python-pydantic'
+import type { Parameter } from '../../code'
+import { isFirstVersion } from '../../libraries/python-pydantic'
 import type { Contract } from '../../program/contract'
-import { statusesWith } from '../../program/given-back'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
-import { partlyKnown } from '../../program/partly-known'
-import { isVague } from '../../program/vague'
 import {
-  allOf,
   type Input,
   instanceOf,
   isTrue,
@@ -30,7 +26,7 @@ import {
 } from '../../program/values'
 import { binary, each, integer, isAnything, string } from '../../types/basics'
 import { askedIn, sentFor } from '../../types/given'
-import { holdsUnknown, isEmpty, saysSomeObject } from '../../types/left-open'
+import { isEmpty } from '../../types/left-open'
 import { hasDefault, pythonLimits } from '../../types/python'
 import type { Schemas } from '../../types/schemas'
 import { schemasOf } from '../../types/schemas'
@@ -43,21 +39,12 @@ import { statusOf } from '../status'
 import { adds, errorHandling, marks, noteListed } from './error-handlers'
 import { askedBy, calledOf, dependedOn, parametersOf, scopeOf, sourceOf } from './fastapi-dependencies'
 import { aliasOf, isNoneAtFirst, noteGuards } from './fastapi-guards'
-import { askForPage, pageIn, paginationCalls } from './fastapi-pagination'
-import {
-  isContradicted,
-  noteDeclared,
-  ownMediaType,
-  replyBeside,
-  replyWith,
-  responseClass,
-  usualResponse,
-  withGiven,
-} from './fastapi-responses'
+import { askForPage, paginationCalls } from './fastapi-pagination'
+import { noteAnswers, usualResponse } from './fastapi-responses'
 import { schemeCalls } from './fastapi-schemes'
 import { accountKnowledge } from './fastapi-users'
 import { listedMiddleware, middleware } from './middleware'
-import { type MadeResponse, responseIn, starletteResponses } from './responses'
+import { responseIn, starletteResponses } from './responses'
 import { starletteRequests } from './starlette-requests'
 
 const style = braces(true)
@@ -203,88 +190,12 @@ export function read(reading: Reading, named: Named): void {
   contract.isFollowed = true
   if (handler.self?.is === 'instance') dependOfClass(reading, handler.self.typed, bodies)
   tracer.thrown = []
-  const usual = statusOf(named.get('status_code')) ?? '200'
   const value = answerOf(reading, handler, bodies)
   contract.seen = undefined
   if (bodies.length > 0) noteBody(contract, bodies)
-  const left = contract.status
-  contract.status = undefined
-  /** `response.status_code = 404` may stand before what is given back. */
-  const statusesFor = (one: Value): string[] => {
-    const said = statusesWith(one)
-    return (said.length > 0 ? said : [left]).map((status = usual) => status)
-  }
-  const all = [...new Set(allOf(value).flatMap(statusesFor))]
-  const status = all.includes(usual) ? usual : all[0]!
-  const { code, scope } = shownBy(handler)
-  const { returns } = code
-  const isSaid =
-    returns &&
-    !isVague(returns) &&
-    !/Response$/.test(returns.is === 'named' ? returns.name : '') &&
-    !saysSomeObject(schemasOf(tracer).ofType(typedIn(scope, returns)))
-  const given = named.get('response_model')
-  askForPage(contract, pageIn(tracer, given, returns && typedIn(scope, returns)))
-  // `dict` lets pass whatever the code gives.
-  const isAny = given?.is === 'outside' && /^[dD]ict$/.test(given.path)
-  const model = isAny || (given && saysSomeObject(schemasOf(tracer).ofValue(given))) ? undefined : given
-  const isNone = model?.is === 'constant'
-  const responses = responseClass(guards, named)
-  const before = contract.replies.length
-  if (status === '204') contract.reply({ status })
-  else if (responses) replyWith(reading, responses, value, named, returns)
-  else if (((model && !isNone) || isSaid) && !isMadeItself(schemasOf(tracer), value, model)) {
-    const mediaType = ownMediaType(reading, value)
-    const schemas = schemasOf(tracer)
-    const told = model && !isNone ? { schema: schemas.ofValue(model) } : { typed: typedIn(scope, returns!) }
-    const schema = told.schema ?? schemas.ofType(told.typed)
-    const whole = withGiven(schemas, schema, value) ?? schema
-    const closed = leftOf(tracer, model, whole, named, 'response_model_')
-    if (!closed) contract.gaps.add('response-schema-unknown')
-    contract.reply({
-      status,
-      ...(closed === schema ? told : { schema: closed ?? {} }),
-      ...(mediaType && { mediaType }),
-    })
-    replyBeside(reading, value, status)
-  }
-  // `-> None` is written as that, and so is what a function gives that returns nothing.
-  else if (returns ? returns.is === 'named' && returns.name === 'None' : givesNothing(code))
-    contract.reply({ status, schema: { type: 'null' } })
-  else {
-    if (partlyKnown(tracer).has(value)) contract.gaps.add('response-schema-unknown')
-    for (const one of allOf(value)) {
-      const response = responseIn(one)
-      if (response) contract.reply({ ...response, status: response.status ?? status })
-      else
-        for (const own of statusesFor(one))
-          contract.reply({ status: own, value: one, mediaType: 'application/json' })
-    }
-    if (returns?.is === 'nullable') contract.reply({ status, schema: { type: 'null' } })
-  }
-  // A model describes what is given back, whatever the status.
-  const added = contract.replies.slice(before)
-  for (const other of all.filter((one) => !added.some((reply) => reply.status === one)))
-    contract.replies.push(
-      ...added.filter((one) => one.status === status).map((one) => ({ ...one, status: other })),
-    )
-  noteDeclared(reading, named.get('responses'))
+  noteAnswers(reading, named, handler, value)
   replyToErrors(reading)
 }
-
-/** `return Response(status_code=202)`: that goes out as it is, whatever the route says. */
-function isMadeItself(schemas: Schemas, value: Value, model: Value | undefined): boolean {
-  const made = allOf(value).map(responseIn)
-  const isKnown = (one: MadeResponse | undefined) =>
-    one !== undefined &&
-    (!one.value ||
-      !holdsUnknown(schemas.ofValue(one.value), schemas) ||
-      (model !== undefined && isContradicted(schemas, schemas.ofValue(model), one.value)))
-  return made.every(isKnown) && made.some((one) => /^2/.test(one?.status ?? '200'))
-}
-
-const givesNothing = ({ body }: FunctionCode): boolean =>
-  !/"is":"(?:return","value|throw)"/.test(JSON.stringify(body))
 
 /** Calls a function with all that it asks for; who wraps it gets that by its names. */
 function answerOf(reading: Reading, to: Located<'function'>, bodies: Body[]): Value {
