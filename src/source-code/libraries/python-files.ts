@@ -75,22 +75,6 @@ const listed =
     return list(namesIn(tracer, folder).map((one) => make(one, pathOf(one))))
   }
 
-/** `os.walk(folder)` */
-const walked: Native = ({ tracer, args, module }) => {
-  const top = folderAt(tracer, plainTextOf(args[0]), module)
-  if (top === undefined) return unknown
-  const folders = tracer.program.paths.flatMap((one) => [...foldersAbove(one)])
-  const below = [...new Set(folders)].filter((one) => one === top || one.startsWith(within(top, '')))
-  return list(
-    below.map((folder) => {
-      const names = namesIn(tracer, folder)
-      const isFile = (name: string) => tracer.program.has(within(folder, name))
-      const [files, inner] = [names.filter(isFile), names.filter((one) => !isFile(one))]
-      return list([text(`/${folder}`), list(inner.map(text)), list(files.map(text))])
-    }),
-  )
-}
-
 /** `pkgutil.iter_modules(package.__path__)` and, with all below, `walk_packages`. */
 const modules =
   (isDeep: boolean): Native =>
@@ -217,7 +201,6 @@ export const pythonFiles: Knowledge = {
         ['path', path],
       ]),
     ),
-    'os.walk': walked,
     ...each('pathlib.Path os.path.join pathlib.PurePath text.joinpath', joinedPath),
     ...each('os.path.abspath os.path.realpath os.path.normpath text.resolve text.absolute', itself),
     'os.path.dirname': change(folderAbove),
@@ -225,12 +208,6 @@ export const pythonFiles: Knowledge = {
     'os.path.splitext': ({ args }) => {
       const [, start = '', end = ''] = /^(.*?)(\.\w+)?$/.exec(plainTextOf(args[0]) ?? '') ?? []
       return start ? list([text(start), text(end)]) : unknown
-    },
-    'text.relative_to': ({ self, args }) => {
-      const [path, from] = [self, args[0]].map(plainTextOf)
-      return path !== undefined && from !== undefined && path.startsWith(`${from}/`)
-        ? text(path.slice(from.length + 1))
-        : unknown
     },
     'text.with_suffix': ({ self, args }) => {
       const path = plainTextOf(self)

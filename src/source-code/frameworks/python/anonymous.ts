@@ -58,7 +58,6 @@ import {
   signInWithQuery,
 } from '../../sign-in/sign-ins'
 import { sourceOf } from '../handler-code'
-import { classOf } from '../marks'
 import { statusNamed } from '../status'
 import { foreignBases } from './django-classes'
 import { type Scheme, schemeOf } from './fastapi-schemes'
@@ -696,9 +695,6 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
     case 'getattr':
     case 'hasattr': {
       const found = textIn(second) === undefined ? unknown : way.member(first, textIn(second)!)
-      const isUnseen =
-        found.is === 'started' && found.value.is === 'outside' && found.value.self !== undefined
-      if (name === 'hasattr' && isUnseen && isAllKnown(way, first)) return plain(false)
       const isNone = isMissing(found) || (isView(first) && found.is === 'plain' && found.value === undefined)
       if (!isNone || !args[2]) return found
       return isMissing(found) && args[2].is === 'plain' ? { ...args[2], isMissed: true } : args[2]
@@ -741,14 +737,9 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
     case 'Request':
     case 'HTTPConnection':
       return way.request
-    case 'Headers':
-      return way.request && way.member(way.request, 'headers')
     // `if not Permission(RoleNeed('editor')).can()`: nobody has any before signing in.
     case 'can':
       return self && isPermission(way, self) ? way.look('user', name) : undefined
-    // `if not has_required_scope(request, scopes)`: it holds if no scope is required.
-    case 'has_required_scope':
-      return second.is === 'list' && second.items.length === 0 ? plain(true) : way.look('user', name)
   }
   // Each request has a context of its own, in which middleware has put what it found.
   if (/^contextvars\.ContextVar(?:\(\))?\.get$/.test(path))
@@ -787,13 +778,6 @@ function isPermission({ tracer }: Way, one: Thing): boolean {
   return one.is === 'object' && one.type !== undefined && foreignBases(tracer, one.type).includes(principal)
 }
 const principal = 'flask_principal.Permission'
-
-/** One of a model that builds on nothing but the framework: what can't be found there isn't there. */
-function isAllKnown({ tracer }: Way, one: Thing): boolean {
-  const type = one.is === 'started' && one.value.is === 'instance' ? classOf(tracer, one.value) : undefined
-  const bases = type ? foreignBases(tracer, type) : []
-  return bases.length > 0 && bases.every((base) => /^django\.db\.models\.(?:base\.)?Model$/.test(base))
-}
 
 /** `re.compile(r'^/static/').match(request.path)`, where both are known */
 function matching(how: string, pattern: Thing | undefined, given: Thing): Thing | undefined {
