@@ -168,7 +168,9 @@ class Filling {
       if (this.#saysAll(content)) closed.add('body-schema-unknown')
     }
     const query = said.parameters.filter(isQuery)
-    const isListed = (one: JsonObject) => !isQuery(one) || query.some(({ name }) => name === one.name)
+    const plainName = ({ name }: JsonObject) => String(name).replace(/\[\]$/, '')
+    const isListed = (one: JsonObject) =>
+      !isQuery(one) || query.some((other) => plainName(other) === plainName(one))
     if (isOpen('query-unknown') && query.length > 0 && operation.parameters.every(isListed)) {
       filled.parameters = [...operation.parameters.filter((one) => !isQuery(one)), ...query]
       closed.add('query-unknown')

@@ -57,7 +57,9 @@ export function operationOf(
   const headers = inputParameters('header', withEnvironment(contract), schemas, note)
   const parameters = [
     ...pathParameters(path, types, contract, schemas, note, isScript),
-    ...inputParameters('query', contract.query, schemas, note),
+    ...inputParameters('query', contract.query, schemas, note).map((one) =>
+      route.module.language === 'php' ? asListed(one) : one,
+    ),
     // Node.js joins what is sent several times under one name.
     ...headers.map((one) => (isScript ? { ...one, schema: onlyOne(recordOf(one.schema)) } : one)),
     ...inputParameters('cookie', contract.cookie, schemas, note),
@@ -248,6 +250,10 @@ function inputParameters(
   }
   return parameters
 }
+
+/** Of `?id=1&id=2` PHP keeps the last: a list is `?id[]=1&id[]=2`. */
+const asListed = (one: Parameter): Parameter =>
+  recordOf(one.schema).type === 'array' && !one.name?.endsWith('[]') ? { ...one, name: `${one.name}[]` } : one
 
 /** What is said of a parameter stands beside its schema. */
 function withDescription({ schema, ...parameter }: Parameter): Parameter {
