@@ -214,8 +214,8 @@ export const sessionLibrary: Knowledge = {
       const { tracer, data } = call
       // `passport.authenticate('github')` sends people there.
       const ways = data as string[]
-      if (ways.includes(redirecting) || !ways.some((one) => byPassword.test(one)))
-        tracer.contract.reply({ status: '302' })
+      const isLeading = ways.includes(redirecting) || !ways.some((one) => byPassword.test(one))
+      tracer.contract.reply({ status: isLeading ? '302' : '401' })
       return takePasswords(call)
     },
     [namedStrategies]: ({ tracer, data }) => {
@@ -223,6 +223,9 @@ export const sessionLibrary: Knowledge = {
         const ways = strategyNamed(tracer, name ?? '')
         if (ways !== 'password') for (const one of ways) tracer.contract.signedInBy(one)
       }
+      // `passport.authenticate(['jwt', 'anonymous'])` refuses nobody.
+      if (!(data as (string | undefined)[]).some((name) => /anonym/i.test(name ?? '')))
+        tracer.contract.reply({ status: '401' })
       return unknown
     },
     ...each(passports, (({ tracer, args, module }) => {
@@ -234,14 +237,16 @@ export const sessionLibrary: Knowledge = {
       const isToken = strategies.some((one) => /jwt|bearer/i.test(one ?? ''))
       const isKnown = isToken || strategies.includes('basic')
       // `passport.authenticate('jwt', (error, user) => …)`: the function decides which requests pass.
-      const decides = oneOf(args.at(-1))
-      if (decides.is === 'function') {
+      const decides = args
+        .slice(1)
+        .map(oneOf)
+        .find(({ is }) => is === 'function')
+      if (decides) {
         if (isKnown) tracer.contract.lookedAt += isToken ? 'Bearer\n' : 'Basic\n'
-        tracer.call(
-          decides,
-          [{ is: 'constant', value: null, isSure: true }, personAsked(tracer) ?? unknown, unknown],
-          module,
-        )
+        const none: Value = { is: 'constant', value: null, isSure: true }
+        // It may have found nobody.
+        for (const user of [none, personAsked(tracer) ?? unknown])
+          tracer.call(decides, [none, user, unknown], module)
         return outside('passport.decided', { data: strategies })
       }
       // Which it is may be said later.
