@@ -45,14 +45,18 @@ export function readRust(root: Syntax): SourceCode {
     } else if (node.type === 'mod_item') {
       const name = node.get('name')?.text ?? ''
       const body = node.get('body')
-      // What is built for tests only is no part of the program.
-      if (marks.some((one) => one.name === 'cfg' && /test/.test(JSON.stringify(one.args)))) continue
       if (body) code.modules!.push({ name, code: readRust(body) })
       else code.imports.push({ local: name, imported: '*', from: `self::${name}`, line: node.line })
     } else code.body.push(...statement(node, marks, docs.get(node)))
   }
   code.imports.push(...importsWithin(root.children))
   return code
+}
+
+/** `#[cfg(test)]`, and neither `#[cfg(not(test))]` nor `#[cfg(any(test, feature = "demo"))]` */
+function isOfTests({ name, args }: Mark): boolean {
+  const said = JSON.stringify(args)
+  return name === 'cfg' && said.includes('"test"') && !/"(?:not|any)"/.test(said)
 }
 
 /** Functions may bring in names for themselves; those of the file go first. */
@@ -79,7 +83,8 @@ function marked(nodes: readonly Syntax[]): [Syntax, Mark[]][] {
   for (const node of nodes) {
     if (node.type === 'attribute_item') marks.push(...markOf(node))
     else if (!node.type.endsWith('comment')) {
-      found.push([node, marks])
+      // What is built for tests only is no part of the program.
+      if (!marks.some(isOfTests)) found.push([node, marks])
       marks = []
     }
   }

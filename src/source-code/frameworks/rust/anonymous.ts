@@ -734,8 +734,9 @@ function readAs(walk: Walk, types: string): Thing {
     if (clues.reads.length === 0) clues.reads.push({ place: 'header', name: 'Authorization' })
     return { is: 'error' }
   }
-  const name = /(\w+)(?:<[^<>]*>)?\W*$/.exec(types)?.[1] ?? ''
-  const type = typeNamed(walk, name)
+  // `request.guard::<users::User>()`
+  const [, path = '', name = ''] = /((?:\w+::)*(\w+))(?:<[^<>]*>)?\W*$/.exec(types) ?? []
+  const type = typeNamed(walk, path)
   const read = type && readerOf(tracer, type)
   if (read) return resultOf(walk, read, [{ is: 'request' }], undefined)
   return ofRequest.test(name) ? { of: { is: 'request' } } : unsure
@@ -866,6 +867,8 @@ function formatted(names: Names, inside: string): string | undefined {
   return parts?.every((one) => one !== undefined) ? parts.join('') : undefined
 }
 
+const refusesByName = /\b(?:\w+::)*(?:not_authori[sz]ed|unauthori[sz]ed|forbidden)\(/i
+
 /** `bail!(Unauthorized)`, `try_outcome!(User::from_request(request).await)` */
 function ofMacro(walk: Walk, names: Names, node: Syntax): Thing {
   const name = node.get('macro')?.text.split('::').at(-1) ?? ''
@@ -882,7 +885,8 @@ function ofMacro(walk: Walk, names: Names, node: Syntax): Thing {
     throw left
   }
   const isLeaving = name === 'bail' || (written && /\breturn\b/.test(own))
-  if (!isLeaving) return unsure
+  // `render!(errors::not_authorized(…))` is a page for those who may not.
+  if (!isLeaving) return refusesByName.test(inside.replace(/"[^"]*"/g, '')) ? errorOf(walk, '401') : unsure
   return leave(walk, names, errorOf(walk, inside + own))
 }
 

@@ -97,8 +97,11 @@ function read(reading: Reading, handler: Located<'function'>, mark: Mark): void 
     const isOptional = shortName(type) === 'Option'
     const inner = isOptional ? heldIn(type) : type
     const schema = inner ? schemas.ofType({ type: inner, module }) : {}
-    if (name === bodyName) bodies[shortName(type)]?.(reading, parameter, module)
-    else if (new RegExp(`<${name}(?:\\.\\.)?>`).test(address)) contract.path.get(name).schema = schema
+    if (name === bodyName) {
+      const read = bodies[shortName(inner)] ?? unread
+      read(reading, { ...parameter, ...(inner && { type: inner }) }, module)
+      if (isOptional) contract.bodyRequired = false
+    } else if (new RegExp(`<${name}(?:\\.\\.)?>`).test(address)) contract.path.get(name).schema = schema
     else if (new RegExp(`<${name}\\.\\.>`).test(query)) contract.query.typed = { type: inner!, module }
     else if (new RegExp(`<${name}>`).test(query)) {
       const input = contract.query.get(name)
@@ -143,20 +146,26 @@ const body =
     else input.schema = { type: 'string' }
   }
 
+const form: Extract = (reading, given, module) => {
+  // `Form<Strict<Order>>`
+  const whole = heldIn(given.type)
+  const isAround = /^(?:Strict|Lenient|Contextual)$/.test(shortName(whole))
+  const parameter = isAround ? { ...given, type: whole! } : given
+  const held = heldIn(parameter.type)
+  const schemas = schemasOf(reading.tracer)
+  const schema = held && schemas.resolved(schemas.ofType({ type: held, module }))
+  const hasFile = JSON.stringify(schema ?? {}).includes('"format":"binary"')
+  body(hasFile ? 'multipart/form-data' : 'application/x-www-form-urlencoded')(reading, parameter, module)
+}
+
+/** A type of the program's own around a body */
+const unread: Extract = ({ contract }) => void contract.gaps.add('body-unknown')
+
 const bodies: Record<string, Extract> = {
   Json: body('application/json'),
   MsgPack: body('application/msgpack'),
-  Form: (reading, given, module) => {
-    // `Form<Strict<Order>>`
-    const whole = heldIn(given.type)
-    const isAround = /^(?:Strict|Lenient|Contextual)$/.test(shortName(whole))
-    const parameter = isAround ? { ...given, type: whole! } : given
-    const held = heldIn(parameter.type)
-    const schemas = schemasOf(reading.tracer)
-    const schema = held && schemas.resolved(schemas.ofType({ type: held, module }))
-    const hasFile = JSON.stringify(schema ?? {}).includes('"format":"binary"')
-    body(hasFile ? 'multipart/form-data' : 'application/x-www-form-urlencoded')(reading, parameter, module)
-  },
+  Form: form,
+  LenientForm: form,
   String: body('text/plain'),
   str: body('text/plain'),
   Data: ({ contract }) => {
