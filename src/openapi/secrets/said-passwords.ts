@@ -55,13 +55,18 @@ export const withoutSaidPasswords = (text: string, standIn: StandIn, isForPeople
       const after = text.slice(at + all.length, at + all.length + mostAround)
       const isNamed = /[:：=]/.test(link)
       const isSaid = /\S/.test(link) && !isNamed
-      const isTold =
-        (quote && /^["'`”」]/.test(after) && (isNamed || isSaid)) ||
-        (hasNumber.test(value) &&
+      const isTold = [
+        // the password is "sunshine"
+        quote && /^["'`”」]/.test(after) && (isNamed || isSaid),
+        // with the password Winter2024
+        hasNumber.test(value) &&
           !/^[/(]/.test(after) &&
-          (elsewhere || isSaid || /\bwith (?:\w{1,9} )?$/i.test(line))) ||
-        (isLast.test(after) &&
-          (isNamed ? isForPeople || lineForPeople.test(line + called + link) : isSaid && tellsOne.test(line)))
-      return isTold ? called + link + quote + standIn(value) : all
+          (elsewhere || isSaid || /\bwith (?:\w{1,9} )?$/i.test(line)),
+        // # password: sunshine
+        isNamed && isLast.test(after) && (isForPeople || lineForPeople.test(line + called + link)),
+        // The default password is sunshine.
+        isSaid && isLast.test(after) && tellsOne.test(line),
+      ]
+      return isTold.some(Boolean) ? called + link + quote + standIn(value) : all
     },
   )

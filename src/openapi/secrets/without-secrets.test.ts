@@ -212,6 +212,12 @@ test('known secrets go wherever they stand, but no words that mean something els
 })
 
 test('long and hostile texts take no time', () => {
+  const begun = [`token: "${'\\'.repeat(100_000)}`, `https://${':'.repeat(100_000)}`]
+  for (const text of begun)
+    expect(
+      processorTime(() => withoutSecrets(text)),
+      text.slice(0, 20),
+    ).toBeLessThan(1500)
   for (const piece of [
     'a.',
     'token ',
@@ -236,6 +242,7 @@ test('long and hostile texts take no time', () => {
     '"password", ',
     'value="a" name="password" ',
     '| password ',
+    'a||b;',
     'the password is a',
     'log in with admin / ',
     '-----BEGIN PRIVATE KEY-----',
