@@ -7,6 +7,8 @@ import { each } from '../types/basics'
 export const javaOptionals: Knowledge['calls'] = {
   ...each('Optional.of Optional.ofNullable Mono.just Uni.createFrom().item', (({ args: [held = unknown] }) =>
     asOne(held)) as Native),
+  // `cars.collectList()` of a stream that comes bit by bit, and `cars.collect().asList()`
+  ...each('list.collectList list.asList', (({ self = unknown }) => asOne(oneOf(self))) as Native),
   ...each('any.ifPresent any.ifPresentOrElse', (({ self = unknown, args: [use, other], tracer, module }) => {
     if (module.language !== 'java' || !use) return undefined
     tracer.call(use, [wholeIn(self)], module)
