@@ -114,7 +114,9 @@ const addRoutes: Native = ({ tracer, self, args: [routes] }) => {
 const response =
   (mediaType?: string): Native =>
   ({ args, named }) => {
-    const value = named.get('data') ?? named.get('text') ?? named.get('body') ?? args[0]
+    const given = named.get('data') ?? named.get('text') ?? named.get('body') ?? args[0]
+    // `Response(body=Rows(query))`: what a class of the program writes, only its payload says.
+    const value = !mediaType && given?.is === 'object' && given.type ? unknown : given
     const status = statusOf(named.get('status') ?? (mediaType ? undefined : args[1]))
     const one = oneOf(value)
     // Of a body, only what it holds tells that.
