@@ -1216,6 +1216,40 @@ test('a program of which no route could be read is a finding', async () => {
   expect(project.unresolved).toMatchObject([{ reason: 'not-followed', origin: { file: 'Page.php' } }])
 })
 
+test('limits that attributes of PHP set are those of a schema, where it can say them', async () => {
+  const root = mkdtempSync(join(tmpdir(), 'scan-'))
+  const shop = String.raw`<?php
+use Symfony\Component\HttpKernel\Attribute\MapRequestPayload;
+use Symfony\Component\Routing\Attribute\Route;
+use Symfony\Component\Validator\Constraints as Assert;
+class Order {
+    #[Assert\Regex('#^[a-z]+\#\d$#u')] public string $code;
+    #[Assert\Regex(pattern: '/^\d{4}$/')] public string $year;
+    #[Assert\Regex('/^[a-z]+$/i')] public string $anyCase;
+    #[Assert\Regex(pattern: '/<script/', match: false)] public string $refuses;
+    #[Assert\Range(min: 1, max: 9)] public string $page;
+    #[Assert\Range(min: 1, max: 9)] public int $count;
+    #[Assert\GreaterThan(0)] #[Assert\LessThanOrEqual(value: 5)] public float $price;
+    #[Assert\GreaterThan('today')] public \DateTimeImmutable $day;
+}
+class Shop {
+    #[Route('/orders', methods: ['POST'])]
+    public function add(#[MapRequestPayload] Order $order) { return new JsonResponse([]); }
+}`
+  writeFileSync(join(root, 'Shop.php'), shop)
+  const { project } = await scanProject(root, () => {})
+  expect(recordOf(project.components[0]?.schema).properties).toEqual({
+    code: { type: 'string', pattern: String.raw`^[a-z]+#\d$` },
+    year: { type: 'string', pattern: String.raw`^\d{4}$` },
+    anyCase: { type: 'string' },
+    refuses: { type: 'string' },
+    page: { type: 'string' },
+    count: { type: 'integer', minimum: 1, maximum: 9 },
+    price: { type: 'number', exclusiveMinimum: 0, maximum: 5 },
+    day: { type: 'string', format: 'date-time' },
+  })
+})
+
 test.each([
   [
     'a program moves its resources',

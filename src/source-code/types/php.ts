@@ -1,6 +1,7 @@
 import type { JsonObject } from '../../base/record'
 import type { Field, Mark, TypeCode } from '../code'
 import {
+  argumentOf,
   binary,
   boolean,
   described,
@@ -24,6 +25,22 @@ function choicesIn({ args }: Mark): JsonObject | undefined {
   return said.length > 0 && !said.includes(undefined) ? { enum: said } : undefined
 }
 
+/** `#[Assert\\Regex('~^[a-z]+$~')]`: between its ends, as a schema writes it. */
+function patternIn(mark: Mark): JsonObject | undefined {
+  const [, end = '', inner, ways = ''] =
+    /^([^\w\s\\])(.*)\1(\w*)$/s.exec(textArgument(mark, 'pattern') ?? '') ?? []
+  const refuses = plain(namedArgument(mark.args, 'match')) === false
+  // Schemas can't say that capitals don't matter.
+  if (inner === undefined || refuses || /[^uD]/.test(ways)) return undefined
+  return { pattern: end === '/' ? inner : inner.replaceAll(`\\${end}`, end) }
+}
+
+/** `#[Assert\\GreaterThan(0)]`, not `#[Assert\\GreaterThan('today')]` */
+const numberIn = (mark: Mark, name: string) => {
+  const said = plain(argumentOf(mark, name))
+  return typeof said === 'number' ? said : undefined
+}
+
 const known: Record<string, (mark: Mark) => JsonObject | undefined> = {
   Email: () => ({ format: 'email' }),
   Url: () => ({ format: 'uri' }),
@@ -35,11 +52,22 @@ const known: Record<string, (mark: Mark) => JsonObject | undefined> = {
     minLength: plain(namedArgument(mark.args, 'min')),
     maxLength: plain(namedArgument(mark.args, 'max')),
   }),
-  Range: (mark) => ({
-    minimum: plain(namedArgument(mark.args, 'min')),
-    maximum: plain(namedArgument(mark.args, 'max')),
-  }),
-  Regex: (mark) => ({ pattern: textArgument(mark, 'pattern')?.replace(/^\/|\/\w*$/g, '') }),
+  Range: (mark) => ({ minimum: numberIn(mark, 'min'), maximum: numberIn(mark, 'max') }),
+  GreaterThan: (mark) => ({ exclusiveMinimum: numberIn(mark, 'value') }),
+  GreaterThanOrEqual: (mark) => ({ minimum: numberIn(mark, 'value') }),
+  LessThan: (mark) => ({ exclusiveMaximum: numberIn(mark, 'value') }),
+  LessThanOrEqual: (mark) => ({ maximum: numberIn(mark, 'value') }),
+  Regex: patternIn,
+}
+
+const ofNumbers = /^(?:exclusive)?M(?:in|ax)imum$/i
+
+/** What its marks allow: `#[Assert\\Range(min: 1)] string $page` holds for the number within the text. */
+function allowedIn(field: Field): JsonObject {
+  const type = field.type?.is === 'nullable' ? field.type.of : field.type
+  const isText = type?.is === 'named' && type.name === 'string'
+  const all = Object.entries(limits(field, known))
+  return Object.fromEntries(all.filter(([name]) => !isText || !ofNumbers.test(name)))
 }
 
 /** Whether code outside of a class can fill this field: `public`, `setName($name)`, `__construct(private string $name)`. */
@@ -86,7 +114,7 @@ export const phpTypes: TypeRules = {
       required:
         Boolean(isChecked) || !(field.optional || field.value || (isNullable && !isOfArray) || field.hidden),
       refusesNull: isChecked !== undefined && !mayBeNull,
-      schema: { ...described(field.doc?.replace(/^@.*$/gm, '').trim()), ...limits(field, known) },
+      schema: { ...described(field.doc?.replace(/^@.*$/gm, '').trim()), ...allowedIn(field) },
     }
   },
   choice: ({ name, value, fixed }) => {
