@@ -772,7 +772,8 @@ export class Members {
     if (own) return { is: 'function', code: own, scope: module.scope, bound }
     if (typeof name === 'string' && (module.language === 'go' || module.language === 'rust')) {
       const outer = this.tracer.names.methodOf(module, `${code.name}.${name}`)
-      if (outer) return outer
+      // `func (r *Route[In, Out]) Build()` is about the types that the route was made with.
+      if (outer) return bound.size > 0 ? { ...outer, bound } : outer
       const elsewhere = this.tracer.names.implementing(module, code.name, name)
       if (elsewhere) return elsewhere
     }

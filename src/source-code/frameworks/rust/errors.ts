@@ -39,13 +39,15 @@ function refusalsOf(tracer: Tracing, layer: Located<'function'>): Answered[] {
   const { module } = layer.scope
   // Whatever it looks at is no input of a route.
   Object.assign(tracer, { contract: new Contract(), thrown: [] })
-  const value = tracer.limited(layerSteps, () => tracer.call(layer, [], module))
-  const own = allOf(value).flatMap((one) => repliesFrom(tracer, one, module))
-  const found = [...own, ...errorsOf(tracer, layer)].flatMap(({ status = '', ...one }) =>
-    /^[45]/.test(status) ? { status, ...one } : [],
-  )
-  Object.assign(tracer, { contract, thrown })
-  return found
+  try {
+    const value = tracer.limited(layerSteps, () => tracer.call(layer, [], module))
+    const own = allOf(value).flatMap((one) => repliesFrom(tracer, one, module))
+    return [...own, ...errorsOf(tracer, layer)].flatMap(({ status = '', ...one }) =>
+      /^[45]/.test(status) ? { status, ...one } : [],
+    )
+  } finally {
+    Object.assign(tracer, { contract, thrown })
+  }
 }
 
 type Answered = Reply & { status: string }
