@@ -98,11 +98,11 @@ export const answerToError =
 
 /**
  * What a schema promises is all there is to say of its statuses: the code only adds others, and says what is sent where
- * the schema allows anything.
+ * the schema allows anything, or there is none.
  */
 export function keepPromises({ replies, gaps }: Contract, follow: () => void): void {
   const promises = [...replies]
-  const firm = promises.filter(({ schema }) => !schema || !isEmpty(schema))
+  const firm = promises.filter(({ schema }) => schema && !isEmpty(schema))
   const isKnown = !gaps.has('response-schema-unknown') && firm.some(({ status }) => /^2/.test(status))
   follow()
   if (isKnown) gaps.delete('response-schema-unknown')

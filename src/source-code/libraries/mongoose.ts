@@ -401,9 +401,10 @@ const withKey = (schema: JsonObject, hasTimes = false): JsonObject => {
   ])
 }
 
-/** `@Schema({ timestamps: true }) class User` */
+/** `@Schema({ timestamps: true }) class User`, `type UserDocument = HydratedDocument<User>` */
 const hasTimes = (tracer: Tracing, typed: Typed): boolean => {
   const meaning = tracer.meanings.of(typed)
+  if (meaning.is === 'foreign') return meaning.of.some((one) => hasTimes(tracer, one))
   return (
     meaning.is === 'defined' &&
     meaning.code.marks.some(

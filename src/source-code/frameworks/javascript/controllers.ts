@@ -85,7 +85,7 @@ const isAnsweredBefore = (value: Value): boolean =>
 /** Of rows, a query says more than their type. */
 const isRow = (value: Value): boolean => {
   const one = value.is === 'list' ? oneOf(value.items[0]) : value
-  return one.is === 'instance' && one.row !== undefined
+  return one.is === 'instance' ? one.row !== undefined : one.is === 'shaped' && one.isTyped === true
 }
 
 const unwrap = (type: NonNullable<FunctionCode['returns']>): NonNullable<FunctionCode['returns']> =>

@@ -8,7 +8,6 @@ import { plainValue } from '../../libraries/written-schemas'
 import { foldersAbove, joined } from '../../program/links/paths'
 import type { Call, Native, Tracing } from '../../program/natives'
 import {
-  allOf,
   constant,
   type Module,
   membersOf,
@@ -22,7 +21,7 @@ import { each } from '../../types/basics'
 import { schemasOf } from '../../types/schemas'
 import type { PathStyle } from '../path-styles'
 import { keepPromises } from '../replies'
-import { type Reading, Router, Routers, routerValue } from '../routes'
+import { type Reading, type Router, Routers, routerValue } from '../routes'
 import { notePromised } from './described-paths'
 
 // The description of an API names the file and the function that answer each of its operations.
@@ -36,7 +35,7 @@ const said = (parts: readonly JsonObject[], name: RegExp): string | undefined =>
     .flatMap(([key, value]) => (name.test(key) && typeof value === 'string' ? [value] : []))[0]
 
 /** Where it is looked for by default. */
-const usual = ['api/swagger/swagger.yaml', 'api/openapi.yaml', 'api/oas-doc.yaml']
+const usual = ['api/swagger/swagger.yaml', 'api/openapi.yaml']
 
 /** `'./api/swagger.yaml'`, however the code reads it */
 const named = /['"`]([^'"`\n]+\.(?:ya?ml|json))['"`]/g
@@ -162,12 +161,6 @@ export function describedControllers(
   style: PathStyle,
   read: (reading: Reading) => void,
 ): Record<string, Native> {
-  const addTo = (app: Value | undefined, call: Call, values: readonly Value[]) =>
-    Routers.of(call.tracer)
-      .behind(app, style)
-      .add({ is: 'router', path: '', router: routerFor(call, values, style, read) })
-  const isApp = (value: Value) =>
-    allOf(value).some((one) => one.is === 'outside' && one.data instanceof Router)
   return {
     // `initializeMiddleware(document, (middleware) => app.use(middleware.swaggerRouter({ controllers })))`
     'swagger-tools.initializeMiddleware': ({ tracer, args, module }) => {
@@ -202,28 +195,9 @@ export function describedControllers(
     }) as Native),
     'swagger.Runner.expressMiddleware': ({ self }) => self,
     'swagger.Runner.register': (call) => {
-      addTo(call.args[0], call, [])
+      const router = routerFor(call, [], style, read)
+      Routers.of(call.tracer).behind(call.args[0], style).add({ is: 'router', path: '', router })
       return unknown
-    },
-    // `initialize(document, app, done)`, `initialize(app, settings).then(done)`
-    ...each('oas-tools.initialize oas-tools.initializeMiddleware @oas-tools/core.initialize', ((call) => {
-      const done = call.args.find((one) => one.is === 'function')
-      addTo(
-        call.args.find(isApp),
-        call,
-        call.args.filter((one) => one !== done && !isApp(one)),
-      )
-      return done && call.tracer.call(done, [], call.module)
-    }) as Native),
-    // `expressAppConfig('api/openapi.yaml', { routing: { controllers } }).getApp()`
-    'oas3-tools.expressAppConfig': (call) => {
-      const app = routerValue('express.Application', Routers.of(call.tracer).make(style, true))
-      addTo(app, call, call.args)
-      return outside('oas3-tools.Config', { data: app })
-    },
-    'oas3-tools.Config.getApp': ({ self }) => {
-      const one = oneOf(self)
-      return one.is === 'outside' ? (one.data as Value) : unknown
     },
   }
 }

@@ -387,7 +387,7 @@ export const express: Framework = {
   style,
   // Classes with decorators may stand in files that know nothing else of it.
   // A table may hold the word, too.
-  uses: /\bWebApp\.handlers\.|\b(?:from|import|require)\b[\s(]*['"](?:express|@feathersjs\/express|awilix-express|routing-controllers|@ts-rest\/express|@loopback\/rest|@zodios\/express|swagger-express-mw|swagger-node-runner|oas3-tools|@oas-tools\/core)['"]|^(?![\s\S]*['"]@nestjs\/)[\s\S]*@\w*(?:[Cc]ontroller|Route|Configuration)\(|['"](?:get|post|put|patch|delete|GET|POST|PUT|PATCH|DELETE) \/[^'"\n]*['"]\s*:/,
+  uses: /\bWebApp\.handlers\.|\b(?:from|import|require)\b[\s(]*['"](?:express|@feathersjs\/express|awilix-express|routing-controllers|@ts-rest\/express|@loopback\/rest|@zodios\/express|swagger-express-mw|swagger-node-runner)['"]|^(?![\s\S]*['"]@nestjs\/)[\s\S]*@\w*(?:[Cc]ontroller|Route|Configuration)\(|['"](?:get|post|put|patch|delete|GET|POST|PUT|PATCH|DELETE) \/[^'"\n]*['"]\s*:/,
   places: filePlaces,
   readAll: (tracer, modules) => {
     readDecorated(style)(tracer, modules)
