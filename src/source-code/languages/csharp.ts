@@ -531,7 +531,7 @@ const isEither = /^(?:conditional|switch|parenthesized|binary|implicit_object_cr
 
 /** `new Car(4) { Name = "Ox" }` */
 function creation(of: Type, node: Syntax): Expression {
-  const given = node.get('initializer')
+  const given = node.first('initializer_expression')
   const args = argumentsOf(node.get('arguments') ?? node.first('argument_list'))
   const entries = given ? initializer(given) : []
   if (given && entries.length === 0 && args.length === 0)

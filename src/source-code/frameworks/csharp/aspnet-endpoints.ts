@@ -3,6 +3,7 @@ import { type Call, type Knowledge, methodsOf, type Native } from '../../program
 import {
   type Located,
   type Module,
+  membersOf,
   type Outside,
   oneOf,
   outside,
@@ -186,10 +187,13 @@ const mapChecks: Native = (call) => {
 
 /** `new HealthCheckOptions { ResponseWriter = WriteReport }`: without one, the answer is a word. */
 function reportOf({ tracer, args, module }: Call): Partial<Reply> {
-  const writer = args[1] && oneOf(tracer.member(args[1], 'ResponseWriter', module))
+  const writer = membersOf(args[1]).has('ResponseWriter')
+    ? oneOf(tracer.member(args[1]!, 'ResponseWriter', module))
+    : undefined
   if (writer?.is === 'outside' && /(?:^|\.)UIResponseWriter\.Write/.test(writer.path))
     return { schema: healthReport, mediaType: 'application/json' }
-  if (writer?.is !== 'function') return { schema: texts, mediaType: 'text/plain' }
+  if (!writer) return { schema: texts, mediaType: 'text/plain' }
+  if (writer.is !== 'function') return { value: unknown, mediaType: 'application/json' }
   const { contract } = tracer
   const own = new Contract('GET')
   own.isAnswering = true

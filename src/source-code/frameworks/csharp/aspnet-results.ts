@@ -137,8 +137,13 @@ const resultOf =
 const texted =
   (usual: string): Native =>
   (call) => {
-    const mediaType = plainTextOf(said(call, 'contentType') ?? call.args[1]) ?? usual
-    const held = /json/.test(mediaType) && jsonIn(call.tracer, said(call, 'content') ?? call.args[0])
+    const { args } = call
+    // In Web API, `Content(HttpStatusCode.OK, car)` begins with the status.
+    const first = oneOf(args[0])
+    if (first.is === 'outside' && /\bHttpStatusCode\./.test(first.path))
+      return resultWith(first, { value: args[1] ?? unknown, mediaType: 'application/json' })
+    const mediaType = plainTextOf(said(call, 'contentType') ?? args[1]) ?? usual
+    const held = /json/.test(mediaType) && jsonIn(call.tracer, said(call, 'content') ?? args[0])
     return resultWith(
       said(call, 'statusCode'),
       { value: held || { is: 'shaped', schema: { type: 'string' } }, mediaType },
