@@ -38,7 +38,7 @@ export class Conditions {
     const one = oneOf(value)
     this.tracer.contract.doubts(one)
     // `result.isFailed()`, where it may be one of several results
-    if (value.is === 'either' && scope.module.language === 'javascript' && differ(value.of)) return undefined
+    if (value.is === 'either' && differ(value.of)) return undefined
     if (one.is === 'constant' && one.isSure) return Boolean(one.value)
     if (value.is === 'text' && value.isSure && scope.module.language === 'javascript')
       return value.text !== ''
