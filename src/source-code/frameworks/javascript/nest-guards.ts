@@ -1,25 +1,21 @@
 import type { FunctionCode, Mark } from '../../code'
-import { Contract } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
-import { partlyKnown } from '../../program/partly-known'
 import { isVague } from '../../program/vague'
 import { allOf, type Located, type Outside, oneOf, outside, unknown, type Value } from '../../program/values'
 import { judgeHandler } from '../../sign-in/anonymous/judge'
 import { signInsOf } from '../../sign-in/anonymous/sign-ins'
 import { waysThrough } from '../../sign-in/anonymous/ways'
-import { followedApart } from '../followed-apart'
 import { sourceOf } from '../handler-code'
 import type { Marked, Marks } from '../marks'
 import type { Reading } from '../routes'
-import { statusOfError } from '../status'
 import { isKept, isKeyHeader, readsWho } from '../ways-to-sign-in'
 import { isPerson, nestRequest, withoutGuard } from './anonymous/nest-request'
 import { scripts } from './anonymous/scripts'
-import { executionContext } from './controllers'
 import { partsOf } from './nest-apps'
 import { decoratedBy, showMetadata } from './nest-metadata'
 import { middlewareFor } from './nest-middleware'
 import { passportGuard } from './nest-passport'
+import { refusalsBy } from './nest-refusals'
 
 // Who may call a handler: an anonymous request is followed through what stands before it. That is middleware first, then
 // the guards of the whole program, of a class and of its method.
@@ -68,44 +64,11 @@ export function noteGuards(
     Object.assign(guard, { does: 'asks', ...signInsOf(tracer, scripts, ways) })
   const isForPerson = !signsIn && answers?.code.parameters.some(asksPerson)
   if (guard.does === 'answers') guard.does = isForPerson ? 'unknown' : 'passes'
-  contract.guards.push({ ...guard, refuses: new Set(refusalsBy(reading, middleware, deciders)) })
+  contract.guards.push({ ...guard, refuses: refusalsBy(reading, middleware, deciders) })
   // `organization-id` isn't how people sign in, but the guard wants it.
   for (const name of headers) if (!isKeyHeader.test(name) && /^[\w-]+$/.test(name)) contract.header.get(name)
   return signsIn
 }
-
-/** With what requests are turned away before the handler: by answers, by errors, and by guards that only say no. */
-function refusalsBy(
-  { tracer, contract, route }: Reading,
-  middleware: readonly Value[],
-  deciders: readonly Value[],
-): string[] {
-  const follow = (one: Value, given: readonly string[]): (string | undefined)[] => {
-    const own = new Contract(contract.method)
-    own.isAnswering = true
-    const args = given.map((path) => outside(path))
-    let isNo = false
-    const { thrown } = followedApart(tracer, own, steps, () => {
-      const value = tracer.call(one, args, route.module)
-      isNo = one.is === 'function' && given !== ofExpress && saysNo(tracer, value)
-    })
-    own.endStatus()
-    return [
-      ...own.replies.map(({ status }) => status),
-      ...thrown.map(statusOfError),
-      ...(isNo ? ['403'] : []),
-    ]
-  }
-  const all = [
-    ...middleware.flatMap((one) => follow(one, ofExpress)),
-    ...deciders.flatMap(allOf).flatMap((one) => follow(one, [executionContext])),
-  ]
-  return all.filter((status) => status !== undefined && /^[45]/.test(status)) as string[]
-}
-const steps = 2000
-const ofExpress = ['express.Request', 'express.Response', 'express.NextFunction']
-const saysNo = (tracer: Tracing, value: Value): boolean =>
-  partlyKnown(tracer).has(value) || allOf(value).some((one) => one.is !== 'constant' || one.value !== true)
 
 const passes = outside('passes', { data: true })
 const nameOf = (one: Value) => (one.is === 'type' ? one.code.name : one.is === 'outside' ? one.path : '')
