@@ -61,7 +61,12 @@ function noteOthers(
   for (const promised of contract.replies.filter(({ status, value }) => value && said.has(status))) {
     const given = made.filter(({ status }) => status === promised.status)
     const schema = schemas.ofValue(promised.value)
-    const others = given.filter(({ value }) => value && !mayBe(schemas.ofValue(value), schema, schemas))
+    const hasFields = schemas.resolved(schema).properties !== undefined
+    const others = given.filter(({ value }) => {
+      const own = schemas.ofValue(value)
+      // `NotFound("No such car")` is no problem with a title.
+      return value && ((hasFields && own.type === 'string') || !mayBe(own, schema, schemas))
+    })
     for (const { status, ...other } of others) contract.reply({ status, ...other })
     // The framework itself refuses what a request lacks, which the code may tell as well.
     const isOfCode = promised.status !== '400' || given.some(isRefusal)
