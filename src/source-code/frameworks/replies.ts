@@ -1,3 +1,4 @@
+import { contentOf } from '../program/content'
 import type { Contract, Reply } from '../program/contract'
 import type { Call, Tracing } from '../program/natives'
 import { once } from '../program/once'
@@ -11,6 +12,8 @@ import { statusOf, statusOfError } from './status'
 interface ErrorHandler {
   of?: string
   answer(error: Value): void
+  /** What it has said to errors so far, by all that is known of each. */
+  said: Map<string, readonly Reply[]>
 }
 
 const errorHandlers = once((): ErrorHandler[] => [])
@@ -18,12 +21,15 @@ const errorHandlers = once((): ErrorHandler[] => [])
 /** `app.onError((error, context) => …)`, which answers what handlers throw. */
 export function noteErrorHandler({ tracer, module }: Call, handler: Value, given: readonly string[]): void {
   const args = given.map((one) => outside(one))
-  errorHandlers(tracer).push({ answer: (error) => tracer.call(handler, [error, ...args], module) })
+  errorHandlers(tracer).push({
+    answer: (error) => tracer.call(handler, [error, ...args], module),
+    said: new Map(),
+  })
 }
 
 /** `@app.exception_handler(NotHere)` answers errors of that class, and of those below it. */
 export const noteHandlerOf = (tracer: Tracing, of: string, answer: ErrorHandler['answer']): void =>
-  void errorHandlers(tracer).push({ of, answer })
+  void errorHandlers(tracer).push({ of, answer, said: new Map() })
 
 function handlerFor(tracer: Tracing, error: Value): ErrorHandler | undefined {
   const all = errorHandlers(tracer)
@@ -44,10 +50,15 @@ function handlerFor(tracer: Tracing, error: Value): ErrorHandler | undefined {
 }
 
 /** What the program's own handler answers to an error, if it has one status for it. */
-function saidBy(tracer: Tracing, { answer }: ErrorHandler, error: Value): readonly Reply[] {
+function saidBy(tracer: Tracing, { answer, said }: ErrorHandler, error: Value): readonly Reply[] {
+  const key = contentOf(tracer, error)
+  const known = said.get(key)
+  if (known) return known
   const { contract: own } = followedApart(tracer, tracer.contract.anonymous(), mostSteps, () => answer(error))
   const isOne = !own.isStatusOpen && new Set(own.replies.map(({ status }) => status)).size === 1
-  return isOne ? own.replies : []
+  const replies = isOne ? own.replies : []
+  if (!own.asksMethod && !own.isSeen) said.set(key, replies)
+  return replies
 }
 const mostSteps = 2000
 

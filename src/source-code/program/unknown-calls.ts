@@ -169,8 +169,9 @@ function noUser(): Value {
   return { is: 'input', input }
 }
 
-/** `func(w http.ResponseWriter, r *http.Request)`, `func(c *gin.Context)` */
+/** `func(w http.ResponseWriter, r *http.Request)`, `func(c *gin.Context)`, `(req, res) => …` */
 const takesRequest = ({ parameters }: FunctionCode): boolean =>
+  /^_?req(?:uest)?,_?res(?:ponse)?(?:,|$)/.test(parameters.map(({ name }) => name).join()) ||
   parameters.some(({ type }) => {
     const one = type?.is === 'nullable' ? type.of : type
     return (
