@@ -4,7 +4,7 @@ import type { StandIn } from './stand-in'
 
 const insert =
   /\binsert\s{1,9}into\s{1,9}[^\s()]{1,200}\s{0,9}\(([^()]{1,5000})\)\s{0,9}values\s{0,9}(?=\()/gi
-const cell = /\s*(N?'(?:[^'\\]|\\.|'')*'|[^,()']*(?:\((?:[^()]|\([^()]*\))*\))?[^,()']*)([,)])/y
+const cell = /(\s*N?'(?:[^'\\]|\\.|'')*'\s*|[^,()']*(?:\((?:[^()]|\([^()]*\))*\)[^,()']*)?)([,)])/y
 const nextRow = /\s*,\s*\(|\s*\(/y
 
 /** SQL that adds rows: their columns are named once, before them all. */
@@ -22,7 +22,7 @@ export function publicRows(text: string, standIn: StandIn): string {
         cell.lastIndex = at
         const [whole, value, end] = cell.exec(text) ?? []
         if (!whole) break
-        const literal = /^N?'(.*)'$/s.exec(value!)?.[1] ?? /^\w+\('([^']*)'/.exec(value!)?.[1]
+        const literal = /^\s*N?'(.*)'\s*$/s.exec(value!)?.[1] ?? /^\s*\w+\('([^']*)'/.exec(value!)?.[1]
         if (literal && isSecretValue(names[column] ?? '', literal) && !isOpen(literal)) {
           const start = at + whole.indexOf("'") + 1
           open += text.slice(from, start) + standIn(literal)

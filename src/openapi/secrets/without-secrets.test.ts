@@ -212,7 +212,11 @@ test('known secrets go wherever they stand, but no words that mean something els
 })
 
 test('long and hostile texts take no time', () => {
-  const begun = [`token: "${'\\'.repeat(100_000)}`, `https://${':'.repeat(100_000)}`]
+  const begun = [
+    `insert into a (password) values ('a', ${'\n'.repeat(100_000)}x`,
+    `token: "${'\\'.repeat(100_000)}`,
+    `https://${':'.repeat(100_000)}`,
+  ]
   for (const text of begun)
     expect(
       processorTime(() => withoutSecrets(text)),
