@@ -25,7 +25,10 @@ import {
 } from '../../sign-in/sign-ins'
 import { each } from '../../types/basics'
 import type { Reading } from '../routes'
-import { anonymousIn, type Outcome, readerOf, type Thing, takesRequest } from './anonymous'
+import { readerOf } from './anonymous/named-code'
+import { takesRequest } from './anonymous/parameters'
+import type { Thing } from './anonymous/things'
+import { anonymousIn, type Outcome } from './anonymous/walk'
 import { noteRefusals } from './errors'
 import { type Read, shortName, textOfCode } from './words'
 
