@@ -60,7 +60,7 @@ function choicesIn(mark: Mark): JsonObject | undefined {
 }
 
 /** These check a field, and refuse it where it isn't there. */
-const checks =
+export const checks =
   /^(?:Is(?!Optional)[A-Z]\w*|Min|Max|MinLength|MaxLength|Length|Matches|Contains|Array\w+|ValidateNested)$/
 
 /** `@Expose({ name: 'first_name' }) firstName` */

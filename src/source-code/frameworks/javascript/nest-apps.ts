@@ -49,6 +49,7 @@ export interface App {
   hosts: Set<Router>
   /** What stands before all that it answers, and what may write it anew. */
   guards: Value[]
+  pipes: Value[]
   interceptors: Located<'type'>[]
 }
 
@@ -56,6 +57,7 @@ interface Parts {
   apps: Map<string, App>
   /** Those that each module puts before all of its program. */
   guards: Map<TypeCode, Value[]>
+  pipes: Map<TypeCode, Value[]>
   interceptors: Map<TypeCode, Located<'type'>[]>
   /** The program that each controller answers in. */
   around: Map<TypeCode, App>
@@ -79,6 +81,7 @@ const usualApp = (file = ''): App => ({
   isServed: false,
   hosts: new Set(),
   guards: [],
+  pipes: [],
   interceptors: [],
 })
 
@@ -86,6 +89,7 @@ export const partsOf = once((): Parts => {
   const made: Parts = {
     apps: new Map(),
     guards: new Map(),
+    pipes: new Map(),
     interceptors: new Map(),
     around: new Map(),
     holders: new Map(),
@@ -161,9 +165,14 @@ export function noteProviders(tracer: Tracing, type: TypeCode, said: ReadonlyMap
       const given = of.get('useClass') ?? of.get('useExisting') ?? of.get('useValue')
       return provide?.is === 'outside' && provide.path.endsWith(token) && given ? [oneOf(given)] : []
     })
-  const { guards, interceptors } = partsOf(tracer)
-  const found = provided('APP_GUARD')
-  if (found.length > 0) guards.set(type, found)
+  const { guards, pipes, interceptors } = partsOf(tracer)
+  for (const [token, all] of [
+    ['APP_GUARD', guards],
+    ['APP_PIPE', pipes],
+  ] as const) {
+    const found = provided(token)
+    if (found.length > 0) all.set(type, found)
+  }
   const others = provided('APP_INTERCEPTOR').flatMap((one) => (one.is === 'type' ? [one] : []))
   if (others.length > 0) interceptors.set(type, others)
 }
@@ -197,7 +206,7 @@ function broughtBy(root: TypeCode, inner: Parts['inner']): ReadonlySet<TypeCode>
 
 /** Finds the program that a controller answers in: of several, the one that has the most to answer. */
 export function findApps(tracer: Tracing): (controller: TypeCode, module: Module) => App {
-  const { apps, around, guards, interceptors, holders, inner } = partsOf(tracer)
+  const { apps, around, guards, pipes, interceptors, holders, inner } = partsOf(tracer)
   const all = [...apps.values()]
   const served = all.filter(({ isServed }) => isServed)
   const possible = (served.length > 0 ? served : all)
@@ -215,6 +224,7 @@ export function findApps(tracer: Tracing): (controller: TypeCode, module: Module
     }
   }
   share(guards, (app) => app.guards)
+  share(pipes, (app) => app.pipes)
   share(interceptors, (app) => app.interceptors)
   return (controller, { path }) => {
     const near = ({ app }: { app: App }) => {
@@ -229,6 +239,7 @@ export function findApps(tracer: Tracing): (controller: TypeCode, module: Module
     const app = found?.app ?? {
       ...usualApp(),
       guards: [...guards.values()].flat(),
+      pipes: [...pipes.values()].flat(),
       interceptors: [...interceptors.values()].flat(),
     }
     around.set(controller, app)
@@ -329,6 +340,10 @@ export const appCalls: Knowledge['calls'] = {
     if (call.tracer.isCertain) appOf(call).guards.push(...call.args.map(oneOf))
     return call.self
   },
+  [`${app}.useGlobalPipes`]: (call) => {
+    if (call.tracer.isCertain) appOf(call).pipes.push(...call.args.map(oneOf))
+    return call.self
+  },
   [`${app}.useGlobalInterceptors`]: (call) => {
     const given = call.args.flatMap((one) => classOf(call.tracer, one) ?? [])
     if (call.tracer.isCertain) appOf(call).interceptors.push(...given)
@@ -345,7 +360,7 @@ export const appCalls: Knowledge['calls'] = {
     if (one.is === 'type') return call.tracer.instance({ type: named(one.code.name), module: one.module })
     return settingsOf(call, one) ?? (one.is === 'outside' ? one : unknown)
   }),
-  ...each(`${app}.use ${app}.useGlobalPipes`, () => unknown),
+  [`${app}.use`]: () => unknown,
   // `app.register(session, { cookieName })`: a plugin of Fastify
   ...methodsOf(types, {
     register: ({ tracer, self, args: [plugin = unknown, options = unknown], module }) =>

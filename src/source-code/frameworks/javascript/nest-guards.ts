@@ -1,4 +1,4 @@
-import type { FunctionCode, Mark } from '../../code'
+import type { FunctionCode, Mark, TypeCode } from '../../code'
 import type { Tracing } from '../../program/natives'
 import { isVague } from '../../program/vague'
 import { allOf, type Located, type Outside, oneOf, outside, unknown, type Value } from '../../program/values'
@@ -15,6 +15,7 @@ import { partsOf } from './nest-apps'
 import { decoratedBy, showMetadata } from './nest-metadata'
 import { middlewareFor } from './nest-middleware'
 import { passportGuard } from './nest-passport'
+import { refusedByPipes } from './nest-pipes'
 import { refusalsBy } from './nest-refusals'
 
 // Who may call a handler: an anonymous request is followed through what stands before it. That is middleware first, then
@@ -24,7 +25,7 @@ import { refusalsBy } from './nest-refusals'
 export function noteGuards(
   reading: Reading,
   marks: Marks,
-  type: Marked,
+  type: TypeCode,
   code: Marked,
   handler?: Located<'function'>,
 ): boolean {
@@ -32,9 +33,9 @@ export function noteGuards(
   const ofType = decoratedBy(tracer, marks, type)
   const ofCode = decoratedBy(tracer, marks, code)
   showMetadata(tracer, ofCode, ofType)
-  const { guards = [] } = partsOf(tracer).around.get(type as never) ?? {}
+  const { guards = [] } = partsOf(tracer).around.get(type) ?? {}
   const ofAll = ofType.isOpen || ofCode.isOpen ? [] : guards
-  const middleware = middlewareFor(tracer, type as never, { path, method: contract.method }).map((one) =>
+  const middleware = middlewareFor(tracer, type, { path, method: contract.method }).map((one) =>
     tracer.member(tracer.call(one, [], one.module), 'use', one.module),
   )
   const deciders = [...ofAll, ...ofType.guards, ...ofCode.guards].map((one) => deciding(reading, one))
@@ -64,10 +65,21 @@ export function noteGuards(
     Object.assign(guard, { does: 'asks', ...signInsOf(tracer, scripts, ways) })
   const isForPerson = !signsIn && answers?.code.parameters.some(asksPerson)
   if (guard.does === 'answers') guard.does = isForPerson ? 'unknown' : 'passes'
-  contract.guards.push({ ...guard, refuses: refusalsBy(reading, middleware, deciders) })
+  const refuses = new Set([
+    ...refusalsBy(reading, middleware, deciders),
+    ...(handler ? refusedByPipes(reading, marks, type, handler) : []),
+  ])
+  if (isUnlimited(marks, code, type)) refuses.delete('429')
+  contract.guards.push({ ...guard, refuses })
   // `organization-id` isn't how people sign in, but the guard wants it.
   for (const name of headers) if (!isKeyHeader.test(name) && /^[\w-]+$/.test(name)) contract.header.get(name)
   return signsIn
+}
+
+/** `@SkipThrottle()` above the class, and `@SkipThrottle({ default: false })` above one of its methods */
+function isUnlimited(marks: Marks, ...all: readonly Marked[]): boolean {
+  const [nearest] = all.flatMap((one) => marks.find(one, 'SkipThrottle') ?? [])
+  return nearest !== undefined && !JSON.stringify(nearest.args).includes('"value":false')
 }
 
 const passes = outside('passes', { data: true })

@@ -20,6 +20,7 @@ export function refusalsBy(
   const said = [
     ...middleware.map((one) => followed(reading, one, usual)),
     ...guards.flatMap(allOf).map((one) => {
+      if (one.is === 'outside' && one.path.startsWith('@nestjs/throttler')) return { statuses: ['429'] }
       const found = followed(reading, one, [executionContext])
       const isNo = one.is === 'function' && saysNo(reading.tracer, found.value)
       return isNo ? { statuses: [...found.statuses, '403'] } : found
@@ -33,7 +34,7 @@ const saysNo = (tracer: Tracing, value: Value): boolean =>
   partlyKnown(tracer).has(value) || allOf(value).some((one) => one.is !== 'constant' || one.value !== true)
 
 /** What a function gives back, and the statuses of what it answers and throws. */
-function followed({ tracer, contract, route }: Reading, one: Value, given: readonly string[]) {
+export function followed({ tracer, contract, route }: Reading, one: Value, given: readonly string[]) {
   const own = new Contract(contract.method)
   own.isAnswering = true
   const args = given.map((path) => outside(path))
