@@ -138,6 +138,7 @@ test('files, some of their lines, folders and words are shown as somebody with a
     'docs/sign-in.adoc': 'Send the "Api-Key" of a user,\nor a password.',
     '.env.sample': 'SHOP_NAME=Pets\nSHOP_PASSWORD=swordfish',
     'requirements/base.txt': 'shop-kit==10.6.0',
+    Pipfile: '[packages]\nshop-kit = "*"',
     'src/rules.rs': 'macro_rules! open_to {\n    ($who:ident) => { $who.may() };\n}',
     'src/auth/guard.ts': 'export const roles = 1',
     'src/auth/rules/admin.ts': '// roles\nexport const may = roles',
@@ -155,6 +156,7 @@ test('files, some of their lines, folders and words are shown as somebody with a
   expect(await ask('"the \\"Api-Key\\" of"')).toContain('or a password.')
   expect(await ask('.env.sample')).toMatch(/SHOP_NAME=Pets\nSHOP_PASSWORD=\[secret/)
   expect(await ask('"shop-kit"')).toContain('==10.6.0')
+  expect(await ask('Pipfile:2-2')).toBe('--- Pipfile:2 ---\nshop-kit = "*"')
   expect(await ask('open_to')).toContain('$who.may()')
   expect(await ask('src/auth/')).toBe('--- src/auth/: 2 files ---\nguard.ts\nrules/admin.ts')
   expect(placesIn(await ask('"roles"'))).toEqual([

@@ -16,10 +16,10 @@ export interface AskedFile extends Range {
 /** The file that is meant, or some of its lines; a path may lack its first folders. */
 export function askedFile(asked: string, files: ProjectText): AskedFile | undefined {
   const [, name = '', from, to] = place.exec(asked)!
-  if (!/[/.]/.test(name)) return undefined
-  const wanted = name.toLowerCase()
+  // `Pipfile` is one only as it is written: a type may be called so, too.
+  const spelled = (path: string) => (/[/.]/.test(name) ? path.toLowerCase() : path)
   const [path, ...others] = files.paths
-    .filter((one) => `/${one.toLowerCase()}`.endsWith(`/${wanted}`))
+    .filter((one) => `/${spelled(one)}`.endsWith(`/${spelled(name)}`))
     .toSorted((one, other) => Number(other === name) - Number(one === name))
   if (!path) return undefined
   const { length } = files.lines(path)

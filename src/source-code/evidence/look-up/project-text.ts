@@ -8,7 +8,7 @@ import { textOfFile } from '../../text-of-file'
 
 /** Schemas also stand in data, forms in pages, and some programs have parts in languages that are not scanned. */
 const isOther =
-  /\.(?:avsc|cfg|conf|cshtml|csproj|ejs|ftl|gql|gradle|graphql|groovy|hbs|html|ini|jinja2?|json5?|jsp|kts?|mustache|prisma|properties|props|proto|pug|razor|scala|sql|svelte|tera|thrift|toml|twig|vue|wsdl|xml|xsd|ya?ml)$|(?:^|\/)(?:requirements(?:[\w-]*|\/[\w.-]+)\.(?:in|txt)|\.env\.(?:example|sample|template))$/i
+  /\.(?:avsc|cfg|conf|cshtml|csproj|ejs|ftl|gql|gradle|graphql|groovy|hbs|html|ini|jinja2?|json5?|jsp|kts?|mustache|prisma|properties|props|proto|pug|razor|scala|sql|svelte|tera|thrift|toml|twig|vue|wsdl|xml|xsd|ya?ml)$|(?:^|\/)(?:requirements(?:[\w-]*|\/[\w.-]+)\.(?:in|txt)|Dockerfile|Makefile|Pipfile|Procfile|\.env\.(?:example|sample|template))$/i
 
 /** Nothing is defined there, but it may say what no code does. What was once changed isn't worth a look. */
 export const isDocumentation = (path: string): boolean =>
