@@ -48,6 +48,8 @@ interface Line {
   names: readonly string[]
   /** Its words, without regard to how they are spelled. */
   words: readonly string[]
+  /** A serializer of Python has the fields of its model without naming them: `model = Order`. */
+  isOfModel: boolean
 }
 
 /** `createdAt`, `created_at` and `CreatedAt` */
@@ -55,7 +57,7 @@ const plain = (name: string) => name.replaceAll('_', '').toLowerCase()
 
 function speaksOf({ names }: OpenParts): (line: Line) => boolean {
   const open = new Set([...names].map(plain))
-  return (line) => line.away < away.aside && line.words.some((word) => open.has(word))
+  return (line) => line.isOfModel || (line.away < away.aside && line.words.some((word) => open.has(word)))
 }
 
 /** Says of all that a part names how near to the open parts of a contract it stands. */
@@ -115,6 +117,7 @@ function linesOf(part: Part, isAsked: boolean, isAnswered: boolean): Line[] {
     away: distances[at]!,
     names: line.match(names) ?? [],
     words: (line.match(/\w+/g) ?? []).map(plain),
+    isOfModel: part.is === 'type' && /^\s+model = /.test(line),
   }))
 }
 

@@ -448,6 +448,51 @@ func main() {
   expect(others.map((part) => /^--- (.*) ---$/m.exec(part)![1]).toSorted()).toEqual(places)
 })
 
+test('of a long class of views, what it chooses to send comes first, with the model of that', async () => {
+  const [, ...others] = await shownOf(
+    {
+      'requirements.txt': 'djangorestframework',
+      'manage.py': '',
+      'shop/settings.py': 'ROOT_URLCONF = "shop.urls"',
+      'shop/urls.py': `from rest_framework import routers
+from shop.views import Orders
+router = routers.DefaultRouter()
+router.register("orders", Orders)
+urlpatterns = router.urls`,
+      'shop/views.py': `from rest_framework import viewsets
+from shop import serializers
+class Orders(viewsets.ModelViewSet):
+    serializer_class = serializers.OrderSerializer
+    def get_serializer_class(self) -> type:
+        if self.action == "list":
+            return serializers.ShortOrderSerializer
+        return super().get_serializer_class()
+    def send_mails(self):
+${'        mail.send("An order is on its way")\n'.repeat(200)}`,
+      'shop/serializers.py': `from rest_framework import serializers
+from shop.models import Order
+class OrderSerializer(serializers.ModelSerializer):
+    class Meta:
+        model = Order
+        fields = "__all__"
+class ShortOrderSerializer(serializers.ModelSerializer):
+    class Meta:
+        model = Order
+        fields = ["price"]`,
+      'shop/models.py': `from django.db import models
+class Order(models.Model):
+    price = PriceField()`,
+    },
+    'price',
+    'ShortOrderSerializer',
+  )
+  expect(others.slice(0, 3).map((part) => part.split(' ')[1])).toEqual([
+    'shop/views.py:5',
+    'shop/serializers.py:7',
+    'shop/models.py:2',
+  ])
+})
+
 test.each(['c ', 'if ', ' ', '(', '.a', 'err', 'a = ', "'a', ", '@', 'a: '])(
   'a line of nothing but %j is read to its end',
   async (text) => {

@@ -9,7 +9,7 @@ import type { Tracing } from '../program/natives'
 import { once } from '../program/once'
 import { allOf, type Located, type Value } from '../program/values'
 import { Distances } from './distances'
-import { Excerpts, holding, isActing, type Part } from './excerpts'
+import { Excerpts, holding, isActing, type Part, quoted } from './excerpts'
 import { MappedTypes } from './mapped-types'
 import { NamedCode } from './named-code'
 import { ProgramRules } from './program-rules'
@@ -128,8 +128,11 @@ class HandlerSources {
     }
     const start = [...this.#start(route), ...this.#handedTo(route, helpers)]
     for (const [at, part] of start.entries()) wait(part, at / 100)
-    // `self.get_serializer()` is made of what the class says.
-    for (const part of this.#around(route)) wait(part, /\bserializer_class\b/.test(part.text) ? 0.5 : 2)
+    const chosen = this.#chosen(route)
+    for (const part of chosen) wait(part, 0.3)
+    // `self.get_serializer()` is made of what the class says, unless a method chooses.
+    const isSaid = (part: Part) => chosen.length === 0 && /\bserializer_class\b/.test(part.text)
+    for (const part of this.#around(route)) wait(part, isSaid(part) ? 0.5 : 2)
     follow()
     const isNamed = (part: Part) => named.has(placeOf(part)) || named.has(part.name ?? '')
     for (const part of unnamedOf([...functions.values()].flat(), isNamed, open))
@@ -226,7 +229,7 @@ class HandlerSources {
     const isOwn = (number: number) => code.line <= number && number <= code.lastLine
     const found = this.#excerpts.saying(
       module,
-      (line, number) => name.test(line) && !isComment(line) && !isOwn(number),
+      (line, number) => name.test(line.replace(quoted, '')) && !isComment(line) && !isOwn(number),
     )
     return found ? [found] : []
   }
@@ -275,6 +278,21 @@ class HandlerSources {
         ? { ...whole, is: 'type' as const, isAround: true as const }
         : this.#excerpts.around(type)
     })
+  }
+
+  /** In Python, the framework itself asks a class of views what it sends, and who may call. */
+  #chosen({ module, handlers }: Route): Part[] {
+    if (module.language !== 'python') return []
+    const views = handlers
+      .flatMap(allOf)
+      .flatMap((one) =>
+        one.is === 'function' ? holding(one.code, one.scope.module) : one.is === 'type' ? [one] : [],
+      )
+    return views.flatMap((view) =>
+      ['get_serializer_class', 'get_permissions'].flatMap((asked) =>
+        this.#named.find(view.module, `self.${asked}(`, view.code.name),
+      ),
+    )
   }
 
   #partOf({ code, scope: { module } }: Located<'function'>): Part {
