@@ -53,7 +53,7 @@ const ended: Native = ({ tracer, self, args: [handler = unknown], module }) => {
   if (!routerIn(tracer, handler)) return list([...all, handler])
   return all.reduceRight((next, one) => {
     const made = tracer.call(one, [next], module)
-    return made.is === 'function' ? made : next
+    return routerIn(tracer, made) ? made : next
   }, handler)
 }
 

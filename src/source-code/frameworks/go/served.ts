@@ -7,6 +7,7 @@ import {
   hole,
   type Located,
   type Module,
+  type Outside,
   oneOf,
   outside,
   pathIn,
@@ -197,7 +198,8 @@ export function routerIn(tracer: Tracing, value: Value | undefined, depth = 0): 
     const inner = /(?:^|\.)ServeHTTP$/.test(one.path)
       ? one.self
       : one.path === 'http.Handler' && one.args?.[0]
-    return inner && depth < 5 ? routerIn(tracer, inner, depth + 1) : undefined
+    if (depth >= 5) return undefined
+    return inner ? routerIn(tracer, inner, depth + 1) : withinPackage(tracer, one, depth)
   }
   if (one.is === 'instance') return Routers.of(tracer).heldBy(one.typed)
   if (one.is === 'object') {
@@ -225,12 +227,27 @@ export function routerIn(tracer: Tracing, value: Value | undefined, depth = 0): 
       if (!inner) continue
       // Another door that only some come through says nothing of the first.
       if (inner.isServed) return inner
-      const guarded = Routers.of(tracer).make(inner.style, true)
-      guarded.add({ is: 'guards', guards: [one] }, { is: 'router', path: '', router: inner })
-      return guarded
+      return guarded(tracer, one, inner)
     }
   }
   return handsOn.test(source) ? servedBy(tracer, one) : undefined
+}
+
+function guarded(tracer: Tracing, guard: Value, router: Router): Router {
+  const outer = Routers.of(tracer).make(router.style, true)
+  outer.add({ is: 'guards', guards: [guard] }, { is: 'router', path: '', router })
+  return outer
+}
+
+/** `door.Identity(users)(router)`: what a package puts around a router may refuse people. */
+function withinPackage(
+  tracer: Tracing,
+  { data, path, args = [] }: Outside,
+  depth: number,
+): Router | undefined {
+  if (data !== undefined || !path.endsWith('()')) return undefined
+  const inner = args.map((one) => routerIn(tracer, one, depth + 1)).find(Boolean)
+  return inner && guarded(tracer, outside(path.slice(0, -2)), inner)
 }
 
 /** `next.ServeHTTP(w, r)`, `check(w, r, next.ServeHTTP)`, `next(w, r)` */

@@ -60,7 +60,11 @@ export function judgeHandler(tracer: Tracing, language: Language, ways: Outcomes
     !ways.isCut &&
     ways.every(
       ({ how, status, isReached, way }) =>
-        isReached && how !== 'open' && way.looked.length === 0 && !/^40[135]$/.test(status ?? ''),
+        isReached &&
+        how !== 'open' &&
+        !way.isUnsure &&
+        way.looked.length === 0 &&
+        !/^40[135]$/.test(status ?? ''),
     )
   const isPublic =
     (answered.length > 0 || asksNobody) &&
