@@ -19,8 +19,6 @@ export function followHandlers(
   args: (isLast: boolean) => Value[],
   /** Takes the handler's return value, where that is the response. */
   answer?: (value: Value) => void,
-  /** The handler gets its arguments by these names. */
-  named?: ReadonlyMap<string, Value>,
 ): void {
   const { contract, route, path } = reading
   for (const one of args(true)) if (one.is === 'outside') contract.handed.add(one.path)
@@ -31,9 +29,8 @@ export function followHandlers(
     if (left) follow(left, reading.below[at])
   }
   for (const one of route.handlers.slice(0, -1)) follow(one)
-  for (const [name, value] of contract.body.written) contract.writtenBefore.set(name, value)
   const last = route.handlers.at(-1)
-  if (last) followAnswer(reading, last, args(true), answer, named)
+  if (last) followAnswer(reading, last, args(true), answer)
   if (route.module.language === 'javascript') noteTokenCookie(reading)
   if (contract.security.size > 0) contract.gaps.delete('auth-unknown')
 }
@@ -43,7 +40,6 @@ function followAnswer(
   handler: Value,
   args: Value[],
   answer: ((value: Value) => void) | undefined,
-  named: ReadonlyMap<string, Value> | undefined,
 ): void {
   const { tracer, contract, route } = reading
   contract.seen = undefined
@@ -54,10 +50,7 @@ function followAnswer(
   const one = oneOf(handler)
   if (one.is === 'function') {
     const [replies, signedIn] = [contract.replies.length, contract.security.size]
-    const { module, line } = route
-    const value = named
-      ? tracer.invoke(one, { tracer, module, line, self: undefined, args: [], named, types: [] })
-      : tracer.call(one, args, module)
+    const value = tracer.call(one, args, route.module)
     if (answer) {
       const usual = alsoUsual(tracer).get(value)
       for (const part of [...allOf(value), ...(usual ? [usual] : [])]) answer(part)
@@ -99,7 +92,7 @@ function mayBeAnonymous(reading: Reading, one: Located<'function'>, args: Value[
   const key = keyParameter(contract)
   const outcome = anonymousAt(reading, one, args, steps)
   if (outcome === 'refused' && refuses)
-    signInAs(reading, (key ? '' : contract.lookedAt) + sourceOf(tracer, one), key)
+    signInAs(contract, (key ? '' : contract.lookedAt) + sourceOf(tracer, one), key)
   const isOptional = outcome === 'answered' || !refuses
   if (isOptional) contract.gaps.add('auth-unknown')
   return isOptional

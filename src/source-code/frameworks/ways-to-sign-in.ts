@@ -1,4 +1,3 @@
-import { knowsTokens, sessionCookie } from '../libraries/script-sessions'
 import type { Contract, SignIn, signIns } from '../program/contract'
 import { type Input, type Located, type Module, oneOf, outside, type Value } from '../program/values'
 import { sourceOf, wrappedIn } from './handler-code'
@@ -30,7 +29,7 @@ export function noteGuard({ tracer, contract }: Reading, guard: Value): void {
   const { header, cookie } = contract
   const [kept] = [...cookie.members.keys()].filter((name) => isKept.test(name))
   const hasKey = [...header.members.keys()].some((name) => isKeyHeader.test(name))
-  if (!kept || hasKey) signInAs({ tracer, contract }, contract.lookedAt + source + nameOf(guard))
+  if (!kept || hasKey) signInAs(contract, contract.lookedAt + source + nameOf(guard))
   if (contract.security.size > 0) return
   if (kept) contract.signedInWith('cookie', kept)
   else contract.gaps.add('auth-unknown')
@@ -44,28 +43,15 @@ export const isKeyHeader =
 export const keyParameter = ({ query }: Contract): string | undefined =>
   [...query.members.keys()].find((name) => /^(?:\w*token|\w*key|secret)$/i.test(name))
 
-const ofSession = /\breq\w*\.session\b/i
-const mayBeOfSession = /session|authenticated|req\w*\.user\b/i
-
 /**
  * How requests are authenticated, as the words of the code that checks them say, or what it reads.
  * @param parameter one of the query that it wants
  */
-export function signInAs(
-  { tracer, contract }: Pick<Reading, 'tracer' | 'contract'>,
-  words: string,
-  parameter?: string,
-): void {
+export function signInAs(contract: Contract, words: string, parameter?: string): void {
   const key = [...contract.header.members.keys()].find((name) => isKeyHeader.test(name))
-  const cookie = sessionCookie(tracer)
   const readsBearer = readsWho(contract.header) && [...contract.called].some((name) => /bearer/i.test(name))
   if (readsBearer || /\bbearer\b|jwt/i.test(words)) contract.signedIn('bearerAuth')
   else if (/\bbasic\b|basic_?auth/i.test(words)) contract.signedIn('basicAuth')
-  else if (
-    cookie &&
-    (contract.asksSession || (knowsTokens(tracer) || key ? ofSession : mayBeOfSession).test(words))
-  )
-    contract.signedInWith('cookie', cookie)
   else if (key) contract.signedInWith('header', key)
   else if (parameter) contract.signedInWith('query', parameter)
   else contract.gaps.add('auth-unknown')
@@ -82,7 +68,7 @@ export function noteSignIn(
 ): void {
   if (contract.security.size > 0 || !readsWho(contract.header)) return
   const { path } = handler.scope.module
-  signInAs({ tracer, contract }, tracer.program.excerpt(path, 1, Number.POSITIVE_INFINITY))
+  signInAs(contract, tracer.program.excerpt(path, 1, Number.POSITIVE_INFINITY))
 }
 
 /** The middleware has read credentials; the handler doesn't require what was read for that. */

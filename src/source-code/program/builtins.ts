@@ -120,8 +120,7 @@ const orElse: Native = ({ self, args, tracer, module }) => {
 
 const orThrow: Native = ({ self = unknown, args, tracer, module }) => {
   const [error] = args
-  if (error?.is === 'function') tracer.thrown.push(tracer.call(error, [], module))
-  else if (error?.is === 'outside') tracer.thrown.push(tracer.call(error, [], module))
+  if (error?.is === 'function' || error?.is === 'outside') tracer.thrown.push(tracer.call(error, [], module))
   return wholeIn(self)
 }
 

@@ -42,8 +42,6 @@ export class Comparisons {
     if (this.#isSomething(parts, sides, scope)) return decided(Boolean(one.not))
     const isSent = scope.module.language === 'go' ? this.#isVariable(sides) : undefined
     if (isSent !== undefined) return decided(isSent === Boolean(one.not))
-    const isMissing = this.#isMissing(sides)
-    if (isMissing !== undefined) return decided(isMissing !== Boolean(one.not))
     const mode = sides.find((part) => part.is === 'outside' && part.path === 'process.env.NODE_ENV')
     const said = mode && sides.map(plainTextOf).find(Boolean)
     // `process.env.MODE === 'desktop'`: who may call is described for a program with default settings.
@@ -140,17 +138,6 @@ export class Comparisons {
       return undefined
     const [name] = [...path.members].find(([, input]) => input === asked.input) ?? []
     return name === undefined ? undefined : variables.includes(name)
-  }
-
-  /** `token === undefined`, `token !== process.env.TOKEN`, where the request has none. */
-  #isMissing(sides: readonly Value[]): boolean | undefined {
-    const [other, another] = sides.filter((part) => part.is !== 'input' || !part.input.isAbsent)
-    if (!other || another) return undefined
-    const isNothing = other.is === 'constant' && other.value === null
-    const isSetting = other.is === 'outside' && other.path.startsWith('process.env.')
-    if (!isNothing && !isSetting && other.is !== 'text') return undefined
-    this.tracer.contract.missedAt ??= this.tracer.contract.replies.length
-    return isNothing
   }
 
   #compared(one: Expression, scope: Scope): Value {

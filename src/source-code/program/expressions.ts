@@ -187,9 +187,6 @@ export class Expressions {
         }
         if (owner.is === 'object')
           return putAt(owner, at) ?? owner.each ?? eitherOf([...owner.members.values()])
-        // `req.cookies[settings.session.name]`: an anonymous request lacks it.
-        const isLacking = owner.is === 'input' && at.is === 'outside' && owner.input.lacks?.test(at.path)
-        if (isLacking) return { is: 'input', input: owner.input.get(at.path) }
         if (owner.is === 'input') {
           // `for name in body: body[name]`: what the loop went through were names.
           const isNamed = at.is === 'input' && at.input === owner.input.item

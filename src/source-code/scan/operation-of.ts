@@ -10,7 +10,6 @@ import type { PathForm } from '../frameworks/path-styles'
 import type { FoundRoute } from '../frameworks/routes'
 import { phraseOf } from '../frameworks/status'
 import { type Contract, formType, type Reply } from '../program/contract'
-import { without } from '../program/shape'
 import { hasHole, holdsWhole, type Input, membersOf, texts } from '../program/values'
 import { binary } from '../types/basics'
 import { anyOf, withoutNull } from '../types/combined'
@@ -298,19 +297,12 @@ function bodyOf(
   if (isScript && isText && contract.bodyTypes.has('application/json')) body.schema = undefined
   const isUntyped = isScript && !body.typed && !body.schema
   const said = isUntyped ? namedFields(schemas.ofInput(body)) : schemas.ofInput(body)
-  const asking = body.typed && needed.size > 0 ? asNeeded(schemas, said, body.typed, needed) : said
-  // What a guard has put there, nobody has to send: `req.body.owner = req.session.user.id`.
-  const { properties } =
-    isScript && body.typed && contract.writtenBefore.size > 0 ? schemas.resolved(asking) : {}
-  const isWritten =
-    isRecord(properties) && Object.keys(properties).some((name) => contract.writtenBefore.has(name))
-  const schema = isWritten ? without(schemas.resolved(asking), contract.writtenBefore) : asking
+  const schema = body.typed && needed.size > 0 ? asNeeded(schemas, said, body.typed, needed) : said
   // Code that looks at the requests of all methods says nothing of those that have no body.
   if (!isUsual && isEmpty(schema)) return undefined
   // What a field of a request may be is all that its reader has to know: `Value any`.
   const asked = { resolved: (one: JsonObject) => schemas.resolved(one), isSent: true }
-  const isEmptied = isWritten && Object.keys(recordOf(schema.properties)).length === 0
-  const isOpen = isEmptied || holdsUnknown(schema, asked, new Set(), 1)
+  const isOpen = holdsUnknown(schema, asked, new Set(), 1)
   note('body-schema-unknown', isOpen || saysOnlyObject(sentFor(schemas.resolved(schema))))
   const content = [...contract.bodyTypes].map((mediaType): ScanMedia => ({ mediaType, schema }))
   return { required: contract.bodyRequired ?? true, content }

@@ -2,7 +2,7 @@ import type { FunctionCode } from '../code'
 import type { Reading } from '../frameworks/routes'
 import { statusOfError } from '../frameworks/status'
 import type { Tracing } from '../program/natives'
-import { Input, type Located, type Scope, unknown, type Value } from '../program/values'
+import { Input, type Located, type Scope, type Value } from '../program/values'
 
 // A guard refuses an anonymous request, one without credentials; other middleware only checks whether it has any.
 
@@ -69,15 +69,6 @@ export function notePassed({ contract, isCertain }: Tracing): undefined {
   if (isCertain && !isPassed && !hasLooked) contract.missedAt = contract.replies.length
   contract.mayPass = true
   contract.isPassed ||= isCertain
-}
-
-/** What guards store about a user is missing in an anonymous request. */
-export function foundOut({ contract }: Tracing): Value {
-  if (!contract.isAnonymous) return unknown
-  const found = new Input()
-  // Some of it is for all requests.
-  found.lacks = /^(?!(?:db|log|config|setting|i18n|lang|locale|t$|id$|trace|start|body|valid))/i
-  return { is: 'input', input: found }
 }
 
 /** `req.user`, `req.isAuthenticated()`: nothing, in an anonymous request. */

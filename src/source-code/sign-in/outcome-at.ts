@@ -107,11 +107,8 @@ export function outcomeAt(
           if (found === 'refused') return isOptional ? 'unknown' : found
           if (found && looksForNothing.test(test) && !ofHandler?.test(test)) return 'unknown'
         }
-      } else if (one.is === 'each' && handsOn.test(said)) {
-        const value = run([one])
-        if (!value?.isSure) return 'unknown'
-        if (value.value === true) return 'passed'
-      } else {
+      } else if (one.is === 'each' && handsOn.test(said)) return 'unknown'
+      else {
         if (isOfAddress(said)) for (const name of namedIn(one)) names.add(name)
         before.push(one)
       }

@@ -324,9 +324,9 @@ function judgeMethod(
   contract.guards.push(judgeHandler(tracer, scripts, ways))
 }
 
-function noteSignIn({ contract, tracer }: Reading, type: TypeCode, code: FunctionCode): void {
+function noteSignIn({ contract }: Reading, type: TypeCode, code: FunctionCode): void {
   const isPath = ({ name }: Mark) => holder.test(name) || verb.test(name)
   const said = [...type.marks, ...code.marks].filter((one) => !isPath(one))
   const words = JSON.stringify(said.map(({ name, args }) => [name, args]))
-  if (/auth|jwt|secur|permission|guard|roles?\b|scope/i.test(words)) signInAs({ tracer, contract }, words)
+  if (/auth|jwt|secur|permission|guard|roles?\b|scope/i.test(words)) signInAs(contract, words)
 }

@@ -21,7 +21,7 @@ import {
   unset,
   type Value,
 } from '../../program/values'
-import { foundOut, notePassed, personAsked } from '../../sign-in/anonymous-requests'
+import { notePassed, personAsked } from '../../sign-in/anonymous-requests'
 import { binary, each } from '../../types/basics'
 import { asSent } from '../answered-value'
 import { guardOfVariables, guardOnly } from '../exceptional-guards'
@@ -505,7 +505,7 @@ export const express: Framework = {
     }),
     ...each('WebApp.handlers meteor/webapp.WebApp.handlers', shared),
     // What a guard has put there is no part of the request.
-    'express.Response.locals': (_, tracer) => foundOut(tracer),
+    'express.Response.locals': () => unknown,
     'express.Response.statusCode': () => constant(200),
   },
 }

@@ -20,7 +20,7 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
-import { foundOut, notePassed } from '../../sign-in/anonymous-requests'
+import { notePassed } from '../../sign-in/anonymous-requests'
 import { binary, each } from '../../types/basics'
 import { asAsked } from '../../types/given'
 import { schemasOf } from '../../types/schemas'
@@ -405,9 +405,9 @@ export const hono: Framework = {
     ...responseCalls,
     'hono.Next': ({ tracer }) => notePassed(tracer),
     ...methodsOf(['hono.Context'], {
-      get: ({ tracer, args, module }) => {
+      get: ({ tracer, args }) => {
         const name = plainTextOf(args[0]) ?? ''
-        return stored.get(tracer.contract)?.get(name) ?? tracer.member(foundOut(tracer), name, module)
+        return stored.get(tracer.contract)?.get(name) ?? unknown
       },
       set: store,
       json: reply('application/json'),

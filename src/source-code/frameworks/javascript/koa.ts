@@ -12,7 +12,7 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
-import { foundOut, notePassed } from '../../sign-in/anonymous-requests'
+import { notePassed } from '../../sign-in/anonymous-requests'
 import { binary, each } from '../../types/basics'
 import { guardOfVariables } from '../exceptional-guards'
 import { followHandlers } from '../follow-handlers'
@@ -263,7 +263,7 @@ export const koa: Framework = {
       parts.usual = binary
       return { is: 'input', input: parts }
     },
-    [`${context}.state`]: (_, tracer) => foundOut(tracer),
+    [`${context}.state`]: () => unknown,
     [`${context}.session`]: (_, tracer) => sessionAsked(tracer),
   },
 }

@@ -128,8 +128,6 @@ const read = (reading: Reading, owner?: Value, inputOf?: (name: string) => Value
   const before = [...contract.bodyTypes]
   contract.bodyTypes.clear()
   const answering = { ...reading, guards: [], route: { ...route, handlers: [shown] } }
-  // A wrapper takes all of them by their names.
-  const isWrapper = shown.is === 'function' && shown.wraps !== undefined
   // A function that gives nothing back has refused the request by then.
   const endsInError = (value: Value) =>
     !owner && !written && value.is === 'constant' && value.value === null && tracer.thrown.length > 0
@@ -137,7 +135,6 @@ const read = (reading: Reading, owner?: Value, inputOf?: (name: string) => Value
     answering,
     () => [...handed.values()],
     (value) => endsInError(value) || answer(reading, value, written),
-    isWrapper ? handed : undefined,
   )
   nameUsual(contract)
   if (contract.hasMerged)
