@@ -172,6 +172,7 @@ test.each([
   ['spring-modules.md', 'start', ['/shop/users']],
   // Its own address is said by the one that starts it.
   ['spring-modules.md', 'web', ['/shop/users']],
+  ['spring-gradle.md', 'web', ['/shop/cars']],
   ['aspnet-projects.md', 'src/Shop.Web', ['/api/cars', '/api/ping']],
   ['axum-workspace.md', 'crates/server', ['/cars']],
   ['express-workspace.md', 'apps/api', ['/v1/cars']],
