@@ -46,6 +46,12 @@ export function codeOf({ handlers, module, line }: Route): Located<'function'> |
   return found.findLast(isHere) ?? found.at(-1)
 }
 
+/** Where the handler of a route is defined. */
+export function definedAt(route: Route): { file: string; line: number } | undefined {
+  const handler = codeOf(route)
+  return handler && { file: handler.scope.module.path, line: handler.code.line }
+}
+
 function functionIn(value: Value | undefined): Located<'function'> | undefined {
   const one = oneOf(value)
   if (one.is === 'function') return wrappedIn(shownBy(one))

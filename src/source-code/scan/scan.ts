@@ -2,7 +2,8 @@ import { buildDocument } from '../../codescan/model/build-document'
 import type { ScanResult } from '../../codescan/model/records'
 import { gapReviewsOf, reportOf, sidecarOf } from '../../codescan/model/scan-result'
 import { validateOpenApiDocument } from '../../openapi/validate/validate-document'
-import { type ReportScan, scanProject } from './scan-project'
+import type { ReportScan } from './findings'
+import { scanProject } from './scan-project'
 
 /** A project's code as a document, with all that its reader wants to know of it. */
 export async function scan(
