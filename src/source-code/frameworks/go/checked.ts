@@ -5,7 +5,7 @@ import { once } from '../../program/once'
 import type { Input } from '../../program/values'
 import { type Given, isMissing, plain, started, type Thing, textIn } from '../../sign-in/anonymous/things'
 import type { Way } from '../../sign-in/anonymous/way'
-import { lost } from './anonymous-request'
+import { lost } from './anonymous/kept'
 
 // Only some programs have checked what `validate:"required"` says, and that once their types are filled.
 

@@ -15,7 +15,7 @@ import type { Way } from '../../sign-in/anonymous/way'
 import { signInBy, signInWithCookie, signInWithHeader, signInWithQuery } from '../../sign-in/sign-ins'
 import { each, format, integer, string } from '../../types/basics'
 import { struct } from '../../types/go'
-import { keptFor } from './anonymous-request'
+import { keptFor } from './anonymous/kept'
 
 // Middleware of packages that asks for credentials. Its settings say where it looks for them, and whom it spares.
 

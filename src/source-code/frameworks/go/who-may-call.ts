@@ -9,8 +9,9 @@ import { signsInThere, wraps } from '../../sign-in/names'
 import { sourceOf } from '../handler-code'
 import type { Reading } from '../routes'
 import { firstAlike } from './alike'
-import { goLanguage } from './anonymous'
-import { anyPath, goRequest, keptFor } from './anonymous-request'
+import { keptFor } from './anonymous/kept'
+import { goLanguage } from './anonymous/language'
+import { anyPath, goRequest } from './anonymous/requests'
 import { inTurn } from './own-chains'
 
 // Who may call a route in Go: its middleware and its handler are followed with an anonymous request.

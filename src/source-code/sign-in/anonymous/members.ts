@@ -107,10 +107,7 @@ export class Members {
     const found = this.#meant(value, name)
     if (found.is === 'function' && !found.self && value.is !== 'module')
       return this.way.started({ ...found, self: value }, true)
-    const { areFieldsFixed, hasZeros, isFilledLater } = this.way.language
-    const isEmptyList = found.is === 'list' && found.items.length === 0 && !found.open
-    if (isEmptyList && value.is === 'object' && isFilledLater?.(this.way, name) === false)
-      return { is: 'list', items: [] }
+    const { areFieldsFixed, hasZeros } = this.way.language
     const isConst =
       value.is === 'module' && value.modules.some(({ scope }) => scope.isFixed(name) || scope.isGiven(name))
     const isSaid =

@@ -78,8 +78,6 @@ export interface Language {
   ofList?(items: readonly Thing[], name: string): Thing | undefined
   /** Whether a function has nothing to do with the request, and so need not be followed. */
   isAside?(way: Way, to: Extract<Thing, { is: 'function' }>, args: Given, self: Thing | undefined): boolean
-  /** Whether the program may add to a list in a field of this name, which was empty when it started. */
-  isFilledLater?(way: Way, name: string): boolean
   /** Fields hold what they were given when the program started. */
   readonly areFieldsFixed?: true
   /** What a function of a package gives, where more is known of it than its name says. */
