@@ -3,7 +3,7 @@ import type { Tracing } from '../../program/natives'
 import { instanceOf, type Located, type Module, oneOf, plainTextOf, type Value } from '../../program/values'
 import { signInIn, signInWithQuery } from '../../sign-in/sign-ins'
 import { allMethods } from '../marks'
-import { type Outcome, outcomeOf } from './anonymous'
+import { type Outcome, outcomeOf } from './anonymous/guards'
 import { ofVisitor } from './foreign-decorators'
 
 /** What code says beside itself. */

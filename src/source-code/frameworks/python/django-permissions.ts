@@ -15,7 +15,8 @@ import {
 } from '../../program/values'
 import { started } from '../../sign-in/anonymous/things'
 import { allMethods } from '../marks'
-import { type Fact, ruleOf } from './anonymous'
+import { ruleOf } from './anonymous/guards'
+import type { Fact } from './anonymous/requests'
 import { foreignBases, nameOf, typeOf } from './django-classes'
 
 // Programs have rules of their own for who may ask: `class ReadForAll(BasePermission)`. They are asked about an anonymous request.

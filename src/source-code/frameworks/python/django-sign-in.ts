@@ -25,7 +25,7 @@ import { signInWithHeader } from '../../sign-in/sign-ins'
 import { showAddress } from '../addresses-seen'
 import { methodNamed } from '../marks'
 import type { Reading } from '../routes'
-import { answererOf, guardOf, noteAnswerer, outcomeOf } from './anonymous'
+import { answererOf, guardOf, noteAnswerer, outcomeOf } from './anonymous/guards'
 import { classNamed, readByClass, signInOfClass, withoutCredentials } from './django-authentication'
 import {
   attribute,

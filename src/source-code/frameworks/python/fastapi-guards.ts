@@ -20,7 +20,8 @@ import { signInBy, signInIn, signInWithCookie, signInWithHeader } from '../../si
 import { namedArgument } from '../../types/basics'
 import { showAddress } from '../addresses-seen'
 import type { Reading } from '../routes'
-import { answererOf, type Fact, type Facts, noteBeside, outcomeOf } from './anonymous'
+import { answererOf, noteBeside, outcomeOf } from './anonymous/guards'
+import type { Fact, Facts } from './anonymous/requests'
 import {
   aboveOf,
   askedBy,

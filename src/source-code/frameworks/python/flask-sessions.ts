@@ -6,7 +6,7 @@ import { instanceOf } from '../../program/values'
 import { objectOf } from '../../sign-in/anonymous/things'
 import { signInWithCookie } from '../../sign-in/sign-ins'
 import { methodNamed } from '../marks'
-import { lookedForBy } from './anonymous'
+import { lookedForBy } from './anonymous/guards'
 import { ofVisitor } from './foreign-decorators'
 
 // What shows whose session a request belongs to.

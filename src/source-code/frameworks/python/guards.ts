@@ -5,7 +5,7 @@ import { type Located, oneOf, shownBy, unknown, type Value } from '../../program
 import { elseMissed } from '../../sign-in/anonymous/things'
 import { marksRefuse, mayRefuse } from '../../sign-in/refusing'
 import { wrappedIn } from '../handler-code'
-import { guardOf, outcomeOf } from './anonymous'
+import { guardOf, outcomeOf } from './anonymous/guards'
 import { guardOfAuth } from './flask-httpauth'
 import { foreignDecorator, ofVisitor } from './foreign-decorators'
 

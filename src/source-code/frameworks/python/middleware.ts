@@ -15,7 +15,8 @@ import { showAddress } from '../addresses-seen'
 import { allMethods, classOf } from '../marks'
 import type { PathStyle } from '../path-styles'
 import { type Reading, Routers } from '../routes'
-import { type Fact, guardOf, outcomeOf } from './anonymous'
+import { guardOf, outcomeOf } from './anonymous/guards'
+import type { Fact } from './anonymous/requests'
 
 // Middleware stands before all requests. What it does with an anonymous one may depend on the address.
 

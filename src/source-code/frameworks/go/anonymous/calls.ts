@@ -288,10 +288,9 @@ const byPath: Record<string, Does> = {
   'session.FromContext': (way) => sessionOf(way, sessionCookie(way.tracer)),
   'jwtauth.FromContext': readsJwt,
   'jwtauth.VerifyRequest': readsJwt,
-  'request.ParseFromRequest': (way, [, extractor]) => {
-    // `request.HeaderExtractor{"X-Key"}` looks elsewhere.
-    if (extractor?.is === 'object') return undefined
-    way.look('header', 'Authorization')
+  'request.ParseFromRequest': (way, [request = unknown, extractor]) => {
+    if (extractor?.is === 'object') way.call(way.member(extractor, 'ExtractToken'), [request])
+    else way.look('header', 'Authorization')
     return listOf(missing, lost)
   },
   'slices.Contains': (_, [all = unknown, one = unknown]) =>
