@@ -7,7 +7,7 @@ import {
   withoutRemoved,
   writtenOrNull,
 } from '../../libraries/python-model-serializers'
-import { choicesIn, mayBeNull } from '../../libraries/python-options'
+import { mayBeNull } from '../../libraries/python-options'
 import { documentedField } from '../../libraries/python-spectacular'
 import {
   type Call,
@@ -24,7 +24,6 @@ import {
   allOf,
   type Input,
   instanceOf,
-  isFalse,
   isTrue,
   itemsOf,
   type Located,
@@ -38,7 +37,6 @@ import {
   type Value,
 } from '../../program/values'
 import {
-  anything,
   binary,
   boolean,
   each,
@@ -57,31 +55,12 @@ import { schemasOf } from '../../types/schemas'
 import { methodOf } from '../marks'
 import { addedWhileMade, asMade, chosenIn } from './django-chosen-fields'
 import { foreignBases } from './django-classes'
+import { column, columnsOfPackages, jsonColumn } from './django-columns'
 import { beyondClass, mayBeMissing, objectsOf, queryKnowledge } from './django-queries'
 import { settingNamed, settingsOf } from './django-settings'
 import { withOwnWriting, writtenKnowledge } from './django-written'
 
 // The models of Django, and the serializers that write them.
-
-const column =
-  (schema: JsonObject): Native =>
-  ({ named }) => {
-    const longest = oneOf(named.get('max_length'))
-    const isMade =
-      isTrue(named.get('auto_now')) || isTrue(named.get('auto_now_add')) || isFalse(named.get('editable'))
-    const { enum: choices } = choicesIn(named.get('choices'))
-    const mayBeBlank = schema.type === 'string' && isTrue(named.get('blank'))
-    const said: JsonObject = {
-      ...schema,
-      ...(longest.is === 'constant' && { maxLength: longest.value }),
-      ...(choices !== undefined && { enum: [...new Set([...listOf(choices), ...(mayBeBlank ? [''] : [])])] }),
-      ...(isMade && { readOnly: true }),
-      ...(plainTextOf(named.get('help_text')) && { description: plainTextOf(named.get('help_text')) }),
-    }
-    const isNullable = isTrue(named.get('null'))
-    const isOptional = isNullable || isMade || isTrue(named.get('blank')) || named.has('default')
-    return shapeValue('field', new Shape(isNullable ? orNull(said) : said, isOptional))
-  }
 
 /** The model that a foreign key leads to. */
 function relatedTo({ tracer, args, named, module }: Call): Value {
@@ -221,23 +200,10 @@ const fields: Record<string, Native> = {
   UUIDField: column(format('uuid')),
   // Written as text: it is not made for people.
   BinaryField: column(string),
-  JSONField: (call) => jsonColumn(call),
+  JSONField: jsonColumn,
   // An answer has the address of a file.
   ...each('FileField ImageField', column(withSent(format('uri'), binary))),
   ManyToManyField: keysColumn,
-}
-
-/** Anything may stand there; `default=list` tells more. */
-const jsonColumn: Native = (call) => {
-  const usual = oneOf(call.named.get('default'))
-  const isList = usual.is === 'outside' ? usual.path === 'list' : usual.is === 'list'
-  const isObject = usual.is === 'outside' ? usual.path === 'dict' : usual.is === 'object'
-  const of: JsonObject = isList
-    ? { type: 'array', items: anything }
-    : isObject
-      ? { type: 'object' }
-      : anything
-  return column(of)(call)
 }
 
 /** `class ColorField(models.CharField)` is one of those. */
@@ -245,12 +211,6 @@ const withOwn = (known: Record<string, Native>): Record<string, Native> => ({
   ...known,
   ...Object.fromEntries(Object.entries(known).map(([name, one]) => [`${name}.new`, one])),
 })
-
-/** `ArrayField(models.CharField(max_length=20))` */
-const arrayColumn: Native = (call) => {
-  const of = Shape.in(call.named.get('base_field') ?? call.args[0])?.schema
-  return column({ type: 'array', items: of ?? {} })(call)
-}
 
 /** What packages add to a model that builds on theirs. */
 const ofPackages: Record<string, JsonObject> = {
@@ -263,9 +223,13 @@ const ofPackages: Record<string, JsonObject> = {
     modified: { ...format('date-time'), readOnly: true },
   }),
   ...each(
-    'polymorphic.models.PolymorphicModel django_lifecycle.LifecycleModel django_lifecycle.LifecycleModelMixin safedelete.models.SafeDeleteModel',
+    'polymorphic.models.PolymorphicModel django_lifecycle.LifecycleModel django_lifecycle.LifecycleModelMixin',
     {},
   ),
+  'safedelete.models.SafeDeleteModel': {
+    deleted: { type: ['string', 'null'], format: 'date-time', readOnly: true },
+    deleted_by_cascade: { ...boolean, readOnly: true },
+  },
 }
 
 /** `class Meta: abstract = True`: no table is made of it, so it has no key but one that it names. */
@@ -291,6 +255,8 @@ const model: Derived = (type, own, tracer) => {
   const key = hasKey || isAbstract(code) ? undefined : ownId
   const more = Object.assign({}, ...foreignBases(tracer, { code, module }).map((name) => ofPackages[name]))
   const properties = { ...(key && { id: { ...key, readOnly: true } }), ...more, ...recordOf(own.properties) }
+  // `deleted: datetime | None` only tells tools of what a package adds.
+  for (const name of notesOf(tracer, type)) if (Object.hasOwn(more, name)) properties[name] = more[name]
   return { ...own, properties: withOwnKeys({ code }, ownId, properties) }
 }
 
@@ -464,7 +430,7 @@ export function asForm(schema: JsonObject, declared: readonly string[] = []): Js
 
 const isKnownForm = (schema: JsonObject) => Object.keys(recordOf(schema.properties)).length > 0
 
-/** `plans: list[str] = ['free']`: what a serializer notes for itself is no field of its data. */
+/** `plans: list[str] = ['free']`: what a class notes for itself is no field of its data. */
 function notesOf(
   tracer: Tracing,
   { code, module }: Pick<Located<'type'>, 'code' | 'module'>,
@@ -631,25 +597,15 @@ export const djangoData: Knowledge = {
     ...writtenKnowledge.calls,
     'django.contrib.auth.get_user_model': userModel,
     ...methodsOf(['django.db.models', 'django.contrib.gis.db.models'], withOwn(fields)),
-    ...each(
-      'django.contrib.postgres.fields.ArrayField django.contrib.postgres.fields.array.ArrayField django.contrib.postgres.fields.ArrayField.new django.contrib.postgres.fields.array.ArrayField.new',
-      arrayColumn,
-    ),
-    ...each(
-      'django.contrib.postgres.fields.JSONField django.contrib.postgres.fields.HStoreField jsonfield.JSONField',
-      jsonColumn,
-    ),
+    ...columnsOfPackages,
     ...each('mptt.models.TreeForeignKey', fields.ForeignKey),
-    // On a page, all tags stand in one text.
-    ...each('taggit.managers.TaggableManager taggit.managers.TaggableManager.new', column(string)),
+    ...each('enumfields.drf.EnumField', (call) =>
+      field(schemasOf(call.tracer).ofValue(call.named.get('enum') ?? call.args[0]), true)(call),
+    ),
     ...each('taggit.forms.TagField taggit.forms.TagField.new', field(string, true)),
     ...each(
       'taggit.serializers.TagListSerializerField taggit.serializers.TagListSerializerField.new',
       field({ type: 'array', items: string }, true),
-    ),
-    ...each(
-      'timezone_field.TimeZoneField django_countries.fields.CountryField phonenumber_field.modelfields.PhoneNumberField colorfield.fields.ColorField',
-      column(string),
     ),
     ...each(
       'rest_framework.serializers.BaseSerializer.new rest_framework.serializers.Serializer.new rest_framework.serializers.ModelSerializer.new rest_framework.serializers.HyperlinkedModelSerializer.new',
