@@ -57,6 +57,7 @@ import {
 export const callable: Partial<Record<LanguageId, string>> = { php: '__invoke', python: '__call__' }
 
 const deepest = 30
+const deepestBase = 8
 /** Folders nested deeper than this are not followed. */
 const deepestFolder = 10
 /** Functions called deeper than this say little of who may send the request. */
@@ -234,6 +235,8 @@ export class Calls {
     const wanted = !name || /^__(?:init|construct)/.test(name) ? /^(?:constructor|__init__)$/ : name
     let meaning = typed && this.tracer.meanings.of(typed)
     const { running } = this
+    if (call.module.language === 'python' && meaning && object && typeof wanted === 'string')
+      return this.#nextInOrder(meaning, wanted, { ...call, self: object })
     for (let depth = 0; meaning?.is === 'defined' && depth < deepest; depth++) {
       // Frameworks may follow a copy with more marks.
       const isHere = running !== undefined && meaning.code.methods.some(({ body }) => body === running.body)
@@ -253,6 +256,29 @@ export class Calls {
     return meaning?.is === 'foreign' && name
       ? this.native(`${meaning.name}.${name}`, { ...call, ...(object && { self: object }) })
       : undefined
+  }
+
+  /** `class OrderSerializer(Hiding, ModelSerializer)`: what `Hiding` calls on `super()` may be the other one's. */
+  #nextInOrder(type: Meaning, name: string, call: Call & { self: Value }): Value | undefined {
+    const all = this.#withBases(type)
+    // What several build on comes after all of them.
+    const order = all.filter((one, at) => !all.slice(at + 1).some((later) => isSameType(one, later)))
+    const here = order.findIndex(
+      (one) => one.is === 'defined' && one.code.methods.some(({ body }) => body === this.running?.body),
+    )
+    for (const one of here < 0 ? [] : order.slice(here + 1)) {
+      const method = one.is === 'defined' ? this.members.method(one, name, false) : undefined
+      if (method) return this.follow({ ...method, self: call.self }, call)
+      const found = one.is === 'foreign' ? this.native(`${one.name}.${name}`, call) : undefined
+      if (found) return found
+    }
+    return undefined
+  }
+
+  #withBases(type: Meaning, depth = 0): Meaning[] {
+    if (type.is !== 'defined' || depth > deepestBase) return [type]
+    const bases = this.tracer.meanings.bases(type).map((base) => this.tracer.meanings.of(base))
+    return [type, ...bases.flatMap((base) => this.#withBases(base, depth + 1))]
   }
 
   /** `super().add_url_rule(rule)`, where the base class is of a package. */
@@ -850,3 +876,8 @@ const isBoolean = (one: Value) => one.is === 'constant' && typeof one.value === 
 
 const meant = (value: Value): Value =>
   value.is === 'constant' && typeof value.value === 'boolean' ? { ...value, isSure: true } : value
+
+const isSameType = (one: Meaning, other: Meaning): boolean =>
+  one.is === 'defined'
+    ? other.is === 'defined' && one.code === other.code
+    : one.is === 'foreign' && other.is === 'foreign' && one.name === other.name

@@ -57,6 +57,15 @@ function takesOther(tracer: Tracing, type: Located<'type'>): boolean {
   return !isHandedOn || isChanged.test(source)
 }
 
+/** `for name in secret_for(user): del self.fields[name]`, on the way to an answer: any of them may be missing. */
+function leavesOut(tracer: Tracing, type: Located<'type'>, method: Located<'function'>): boolean {
+  const own = sourceOf(tracer, method)
+  const called = Array.from(own.matchAll(/\bself\.(\w+)\(/g), ([, name]) => methodNamed(tracer, type, name!))
+  return [own, ...called.map((one) => (one ? sourceOf(tracer, one) : ''))].some((source) =>
+    /\bdel self\.fields\[[a-z_]|\bself\.fields\.pop\([a-z_]/.test(source),
+  )
+}
+
 /** Adds to a description of a serializer what its own `to_representation` and `to_internal_value` make of it. */
 export const withOwnWriting =
   (describe: Derived): Derived =>
@@ -83,7 +92,9 @@ export const withOwnWriting =
     // `written[name] = value` for all fields leaves open what their names are.
     const isMap = written.additionalProperties !== undefined && isEmpty(recordOf(written.properties))
     const isOpen = isEmpty(written) || written.type === 'null' || isMap
-    return withSent(isOpen ? { ...schema, 'x-discovery-incomplete': ['type'] } : written, taken)
+    const sent = isOpen ? { ...schema, 'x-discovery-incomplete': ['type'] } : written
+    const { required: _, ...optional } = sent
+    return withSent(leavesOut(tracer, type, method) ? optional : sent, taken)
   }
 
 /** An object that the program may add to, and take from. */
