@@ -70,7 +70,7 @@ export interface Called {
   spaces: readonly string[]
 }
 
-const isText = (value: Value | undefined) =>
+export const isText = (value: Value | undefined): boolean =>
   value?.is === 'text' || (value?.is === 'shaped' && value.schema.type === 'string')
 
 export const isMethod = (name: string) => /^(?:get|head|post|put|patch|delete|options)$/i.test(name)

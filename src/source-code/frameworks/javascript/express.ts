@@ -1,5 +1,6 @@
 import type { FunctionCode } from '../../code'
 import { namedStrategies, sessionAsked } from '../../libraries/script-sessions'
+import { isText } from '../../program/contract'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { Noted, once } from '../../program/once'
 import {
@@ -43,6 +44,7 @@ import { filePlaces, readFileRoutes } from './file-routes'
 import { multer } from './multer'
 import { readOwnRouters } from './own-routers'
 import { procedureCalls } from './procedures'
+import { limits } from './rate-limits'
 import { readStream } from './read-stream'
 import { noteHeaders, sendsFile } from './response-headers'
 import { readTables } from './route-tables'
@@ -310,9 +312,8 @@ const reply: Record<string, Native> = {
   }),
   send: ({ tracer, self, args }) => {
     const value = args[0] && asSent(tracer.contract.mediaType, args[0])
-    const isText = oneOf(value).is === 'text'
-    if (value)
-      tracer.contract.reply({ value, ...(isText && { mediaType: tracer.contract.mediaType ?? 'text/html' }) })
+    const { mediaType = 'text/html' } = tracer.contract
+    if (value) tracer.contract.reply({ value, ...(isText(oneOf(value)) && { mediaType }) })
     else tracer.contract.reply()
     return self
   },
@@ -400,6 +401,7 @@ export const express: Framework = {
   },
   calls: {
     ...multer,
+    ...limits,
     ...decoratedCalls(style),
     ...contractCalls('express', style, given),
     ...procedureCalls(style),
