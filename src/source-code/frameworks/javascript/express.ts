@@ -318,7 +318,8 @@ const reply: Record<string, Native> = {
     return self
   },
   sendStatus: ({ tracer, args }) => {
-    tracer.contract.reply({ status: statusOf(args[0]) ?? 'default' })
+    const said = statusesOf(args[0])
+    for (const status of said.length > 0 ? said : ['default']) tracer.contract.reply({ status })
     return unknown
   },
   end: ({ tracer: { contract }, args: [last] }) => {

@@ -18,6 +18,7 @@ import { End, Thrown } from './ends'
 import { asWritten, Expressions, inOrder, isLogging, isOfSettings, ownerOf } from './expressions'
 import { callForeign, makeForeign } from './foreign'
 import { Members } from './members'
+import { or } from './operators'
 import { statusIn } from './responses'
 import {
   elseMissed,
@@ -181,11 +182,8 @@ export class Walk extends Way {
               : (args.named?.get(name) ?? args[index])
         // In scripts, the default also replaces `undefined`.
         const isLeftOut = !given || (isScript && given.is === 'plain' && given.value === undefined)
-        this.#bind(
-          target,
-          isLeftOut && value ? this.evaluate(value, names) : (given ?? plain(undefined)),
-          names,
-        )
+        const meant = given ?? plain(undefined)
+        this.#bind(target, isLeftOut && value ? or(this, meant, this.evaluate(value, names)) : meant, names)
       })
       const given = this.#execute(code.body, names) ?? plain(undefined)
       // `rights.can_read(order)`
@@ -289,7 +287,8 @@ export class Walk extends Way {
           names.credentials.set(inner, credential)
         }
         const isLeftOut = found.is === 'plain' && found.value === undefined
-        this.#bind(inner, isLeftOut && usual ? this.evaluate(usual, names) : found, names)
+        // `const { authorization = '' } = request.headers`: what stands in for a missing credential is missing, too.
+        this.#bind(inner, isLeftOut && usual ? or(this, found, this.evaluate(usual, names)) : found, names)
       }
       if (to.rest) names.own.set(to.rest, value)
     }
