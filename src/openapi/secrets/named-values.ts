@@ -54,21 +54,24 @@ const takesPair =
 
 const spellings: Spelling[] = [
   // name = "value", "name": "value", name := "value", ${NAME:-value}, headers["name"] = "value", "name": ["value"]
-  spelling(`(?:${quote})?\\]?\\s{0,40}(?::=|[|+?]=|:[-+]|[=:])(?![=:]|//)\\s{0,9}${wrapped}`, {
-    // But not: isNew ? "password" : "text"
-    before: /(?<!\?\s{0,9}\\{0,3}["'`])$/,
-    bare: word,
-  }),
+  spelling(
+    `(?:${quote})?\\]?\\s{0,40}(?::=|[|+?]=|:[-+]|[=:])(?![=:]|//)(?:[ \\t]{10,40}|\\s{0,9})${wrapped}`,
+    {
+      // But not: isNew ? "password" : "text"
+      before: /(?<!\?\s{0,9}\\{0,3}["'`])$/,
+      bare: word,
+    },
+  ),
   // password == "value"
   spelling(`(?:${quote})?\\]?\\s{0,9}[!=]==?\\s{0,9}`, { name: /pass(?:word|phrase)?$/i }),
   // "name" => "value", "name" to "value"
-  spelling(`${quote}\\s{0,9}(?:[=-]>|(?<="\\s{0,9})(?:to|with)\\b)\\s{0,9}${wrapped}`),
+  spelling(`${quote}\\s{0,40}(?:[=-]>|(?<="\\s{0,9})(?:to|with)\\b)\\s{0,9}${wrapped}`),
   // :name => "value", string Name => "value"
-  spelling('\\s{0,9}=>\\s{0,9}', { before: /(?<![:\w]):$|\bstring\??\s$/ }),
+  spelling('\\s{0,40}=>\\s{0,9}', { before: /(?<![:\w]):$|\bstring\??\s$/ }),
   // name: Type = "value"
   spelling(`\\??\\s{0,9}:\\s{0,9}(?:&(?:'\\w{1,40} )?)?[a-z_][\\w.<>[\\]|? ]{0,60}=\\s{0,9}${wrapped}`),
   // name string = "value", Name { get; set; } = "value"
-  spelling('\\s{1,9}(?:string|\\{[\\w\\s;]{3,40}\\})\\s{0,9}=\\s{0,9}'),
+  spelling('\\s{1,40}(?:string|\\{[\\w\\s;]{3,40}\\})\\s{0,40}=\\s{0,9}'),
   // process.env.NAME || "value", getenv("NAME") ?: "value", var("NAME").unwrap_or("value"), fetch("NAME") { "value" }
   spelling(
     `(?:${quote})?[\\])]{0,2}(?:\\s{1,9}(?:\\|\\||\\?\\?|\\?:|or\\b)=?|\\.unwrap_or\\w{0,5}\\((?:\\|\\w\\| ?)?|(?<=\\))\\s\\{)\\s{0,9}`,

@@ -105,6 +105,8 @@ new Dictionary<string, string> { { "DbPassword", "•" }, { "Db", "shop" } }`,
   'shop.kt': 'mapOf("password" to "•")',
   'shop.go': `
 var password string = "•"
+cfg := &Config{⏎\tServiceAuthToken:           "•",⏎\tURL:                        "a.test",⏎}
+const (⏎\tpassword             string = "•"⏎)
 dsn := "ana:•@tcp(db:3306)/shop"
 Password string \`env:"DB_PASSWORD" envDefault:"•"\`
 bcrypt.GenerateFromPassword([]byte("•"), 10)
@@ -116,6 +118,7 @@ env::var("DB_PASSWORD").unwrap_or("•".to_string())
 #[arg(long, env = "DB_PASSWORD", default_value = "•")] password: String,`,
   'shop.php': `
 'password' => Hash::make('•'),
+'password'                 => '•',
 $client->get($url, ['auth' => ['ana', '•']]);
 password_hash('•', PASSWORD_DEFAULT)`,
   'shop.py': `
