@@ -1075,6 +1075,15 @@ test.each<[string, Partial<ScanOperation>, Partial<GapResolution>, object]>([
     { requestBody: { content: [{ schema: { properties: { name: text }, required: ['name'] } }] } },
   ],
   [
+    'that a list is always empty',
+    {
+      gaps: ['response-schema-unknown'],
+      responses: [{ statusCode: '200', description: '', content: media({ type: 'array' }) }],
+    },
+    { responseSchemas: { 200: { type: 'array', maxItems: 0 } } },
+    { gaps: [] },
+  ],
+  [
     'that a text is JSON',
     {
       requestBody: { content: [{ mediaType: 'text/plain', schema: text }] },

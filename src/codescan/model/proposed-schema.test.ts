@@ -66,6 +66,13 @@ test('who names only the kind of a list or an object says that it is never null'
   }
 })
 
+test('who says that there are no other fields does not say that others are refused', () => {
+  const [name, old] = [{ type: 'string' }, { type: 'integer' }]
+  const said = { properties: { name }, additionalProperties: false }
+  const all = { type: 'object', properties: { name, old } }
+  expect(withoutMark(known.inferred(all, said))).toEqual({ type: 'object', properties: { name } })
+})
+
 test('types that all speak of each other are looked at once', () => {
   const names = Array.from('abcdefgh')
   const properties = Object.fromEntries(names.map((name) => [name, { $ref: `#/components/schemas/${name}` }]))

@@ -328,9 +328,9 @@ export class ProposedSchemas {
     )
     const nameOf = (name: string) => (name in said ? name : (added.get(plainName(name)) ?? name))
     const properties = Object.fromEntries(Object.entries(known).map(([name, one]) => [nameOf(name), one]))
-    // Nothing beside these, where more was known
-    if (wanted.additionalProperties === false && own.additionalProperties !== false)
-      for (const name of Object.keys(properties)) if (!(name in said)) delete properties[name]
+    // Nothing beside these, where more was known: that others would be refused is another matter.
+    const namesAll = wanted.additionalProperties === false && own.additionalProperties !== false
+    if (namesAll) for (const name of Object.keys(properties)) if (!(name in said)) delete properties[name]
     for (const [name, schema] of Object.entries(said)) {
       if (isNothing(schema)) delete properties[name]
       else setMember(properties, name, isRecord(schema) ? this.#merged(properties[name], schema) : schema)
@@ -345,6 +345,7 @@ export class ProposedSchemas {
     const before = listOf(own.required).map((name) => nameOf(String(name)))
     const required = new Set([...before.filter(isNeeded), ...listOf(wanted.required)])
     const { required: _, ...rest } = { ...own, ...wanted }
+    if (namesAll && Object.keys(properties).length > 0) delete rest.additionalProperties
     return { ...rest, properties, ...(required.size > 0 && { required: [...required] }) }
   }
 
@@ -370,7 +371,7 @@ export class ProposedSchemas {
         isWhole(schema.additionalProperties)) &&
       [...listOf(schema.anyOf), ...listOf(schema.oneOf)].every(isWhole) &&
       refinedParts(schema, (part) => this.#resolved(part)).every(isWhole) &&
-      (schema.type !== 'array' || 'prefixItems' in schema || isWhole(schema.items))
+      (schema.type !== 'array' || schema.maxItems === 0 || 'prefixItems' in schema || isWhole(schema.items))
     )
   }
 

@@ -46,7 +46,7 @@ export function untypedSchemaLocations(operation: unknown, components?: unknown)
       if (components && recordOf(property)[aside] === true) continue
       visit(property, `${location}.${name}`, depth + 1)
     }
-    if (schema.type === 'array') visit(schema.items, `${location}[]`, depth + 1)
+    if (schema.type === 'array' && schema.maxItems !== 0) visit(schema.items, `${location}[]`, depth + 1)
     const referred = (part: unknown) => {
       const name = referredSchema(String(recordOf(part).$ref))
       return (name && ownMember(components, name)) || part
