@@ -112,6 +112,9 @@ const translated: Native = ({ args, named, line, module }) => {
   return list([outside('django.path', { data })])
 }
 
+/** `patterns('shop.views', url(…))`, as Django had it before version 1.10 */
+const patterns: Native = ({ args }) => list(args.slice(1))
+
 export const included = once((): Set<Module> => {
   const made = new Set<Module>()
   return made
@@ -282,6 +285,7 @@ export const urlCalls: Record<string, Native> = {
   ...each('django.urls.path django.urls.re_path django.conf.urls.url django.conf.urls.re_path', listed),
   ...each('django.urls.include django.conf.urls.include', include),
   'django.conf.urls.i18n.i18n_patterns': translated,
+  'django.conf.urls.patterns': patterns,
   // That of a router of the program's own class has no more than its name.
   ...each('django.router.registry.extend registry.extend', extended),
   ...each('django.router.registry.append registry.append', appended),
