@@ -399,6 +399,11 @@ export class Contract {
     }
   }
 
+  /** Something is turned away before the program's own code would answer it. */
+  refuse(status: string): void {
+    if (!this.replies.some((one) => one.status === status)) this.replies.push({ status })
+  }
+
   signedIn(name: keyof typeof signIns): void {
     this.signedInBy({ name, scheme: signIns[name] })
   }

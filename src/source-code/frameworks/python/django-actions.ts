@@ -153,7 +153,21 @@ function actAsUsual(
     noteFilters(reading, view, schema)
     contract.reply({ status: '200', schema: paged(reading.tracer, view, { type: 'array', items: schema }) })
   } else contract.reply({ status: action === 'create' ? '201' : '200', schema })
+  refuseAsUsual(reading, view, action)
 }
+
+/** The framework checks what is sent, and looks for what is asked for, before a view has a say. */
+function refuseAsUsual({ tracer, contract }: Reading, view: View, action: string): void {
+  const isChecked = contract.bodyTypes.size > 0 && !isEmpty(contract.body.schema ?? {})
+  if (takesThing.test(action) && isChecked) contract.refuse('400')
+  if (!finds.test(action)) return
+  // `def get_object(self): return self.request.user`
+  const own = methodNamed(tracer, view, 'get_object')
+  if (!own || mayMiss.test(sourceOf(tracer, own))) contract.refuse('404')
+}
+
+const finds = /^(?:retrieve|update|partial_update|destroy)$/
+const mayMiss = /404|NotFound|\bsuper\b|DoesNotExist/
 
 const takesThing = /^(?:create|update|partial_update)$/
 

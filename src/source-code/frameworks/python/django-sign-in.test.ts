@@ -33,7 +33,12 @@ urlpatterns = [path('cars', Cars.as_view())]`,
   const { project } = await scanProject(root, () => {})
   rmSync(root, { recursive: true })
   expect(Object.values(buildDocument(project).components?.securitySchemes ?? {})).toEqual([
-    expect.objectContaining({ type: 'apiKey', in: 'header', name: 'Authorization' }),
+    {
+      type: 'apiKey',
+      in: 'header',
+      name: 'Authorization',
+      description: expect.stringContaining('`JWT`'),
+    },
     expect.objectContaining({ type: 'apiKey', in: 'cookie', name: 'shop_session' }),
   ])
 })

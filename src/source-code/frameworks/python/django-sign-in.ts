@@ -253,7 +253,7 @@ function keysOf(tracer: Tracing, rules: readonly Value[]): SignIn[] {
     const asks = rule.is === 'type' ? methodNamed(tracer, rule, 'has_permission') : undefined
     const by = asks && outcomeOf(tracer, asks).guard.by
     // `request.auth` is what authentication classes have found.
-    return by?.scheme.type === 'apiKey' && by.scheme.name !== token.scheme.name ? by : undefined
+    return by?.scheme.type === 'apiKey' && by.scheme.name !== 'Authorization' ? by : undefined
   })
   return keys.every(Boolean) ? keys.flatMap((one) => one ?? []) : []
 }
@@ -261,22 +261,35 @@ function keysOf(tracer: Tracing, rules: readonly Value[]): SignIn[] {
 const basic: SignIn = { name: 'basicAuth', scheme: signIns.basicAuth }
 const bearer: SignIn = { name: 'bearerAuth', scheme: signIns.bearerAuth }
 /** `Authorization: Token …` */
-const token: SignIn = {
-  name: 'tokenAuth',
-  scheme: { type: 'apiKey', in: 'header', name: 'Authorization' },
-}
+const tokenAfter = (word: string): SignIn =>
+  word === 'Bearer'
+    ? bearer
+    : {
+        name: 'tokenAuth',
+        scheme: {
+          type: 'apiKey',
+          in: 'header',
+          name: 'Authorization',
+          description: `\`${word}\`, a blank and the token`,
+        },
+      }
+
+/** Classes of packages that look for such a word, and no token that says by itself whose it is. */
+const hasKeys = /^(?:rest_framework|knox|durin)\b.*TokenAuthentication$/
 
 /** How a request shows who sends it, for a class of these: any of them is enough. */
 function signInBy(tracer: Tracing, way: Value): SignIn | undefined {
-  const names = [nameOf(way), ...(way.is === 'type' ? basesOf(tracer, way) : [])].join()
+  const packaged = way.is === 'type' ? foreignBases(tracer, way) : [nameOf(way)]
+  const names = [nameOf(way), ...packaged].join()
   const own = readByClass(tracer, way)
-  if (own?.scheme.type === 'apiKey' && own.scheme.name !== token.scheme.name) return own
-  if (sendsBearer(tracer, way)) return bearer
+  if (own?.scheme.type === 'apiKey' && own.scheme.name !== 'Authorization') return own
+  const word = wordBefore(tracer, way)
+  if (word === 'Bearer') return bearer
   // `Authorization: JWT …`, or wherever a class of the program's own looks for it
-  if (/JSONWebToken/.test(names)) return signInOfClass(tracer, way) ?? token
-  if (/JWT|JwtAuthentication$|Bearer|OAuth2|OIDC|ResourceServer/.test(names))
+  if (/JSONWebToken/.test(names)) return signInOfClass(tracer, way) ?? tokenAfter(word ?? 'JWT')
+  if (/JWT|JwtAuthentication$|Bearer|OAuth2|OIDC|\.oidc\.|ResourceServer/.test(names))
     return wordOfToken(tracer, names)
-  if (/TokenAuthentication/.test(names)) return token
+  if (packaged.some((name) => hasKeys.test(name))) return tokenAfter(word ?? 'Token')
   if (/BasicAuth/.test(names)) return basic
   return /Session/.test(names) ? sessionOf(tracer) : (own ?? signInOfClass(tracer, way))
 }
@@ -291,7 +304,7 @@ function wordOfToken(tracer: Tracing, names: string): SignIn {
   const words = said.flatMap((one) => plainTextOf(one) ?? [])
   if (header && header !== 'HTTP_AUTHORIZATION')
     return signInWithHeader(header.replace(/^HTTP_/, '').replaceAll('_', '-'))
-  return words.length > 0 && !words.includes('Bearer') ? token : bearer
+  return tokenAfter(words.includes('Bearer') ? 'Bearer' : (words[0] ?? 'Bearer'))
 }
 
 /** Where settings that are known don't say it, there are these two. */
@@ -351,14 +364,14 @@ const asksItself = (tracer: Tracing, rule: Value): boolean =>
     basesOf(tracer, rule).some((name) => /IsAuthenticated$|IsAdminUser$|ModelPermissions$/.test(name)))
 
 /** `class ApiToken(TokenAuthentication): keyword = 'Bearer'`, or the settings of `rest_framework_jwt` */
-function sendsBearer(tracer: Tracing, way: Value): boolean {
+function wordBefore(tracer: Tracing, way: Value): string | undefined {
   const word =
     way.is === 'type'
       ? attribute(tracer, way, 'keyword')
       : nameOf(way).endsWith('JSONWebTokenAuthentication')
         ? membersOf(settingNamed(tracer, 'JWT_AUTH')).get('JWT_AUTH_HEADER_PREFIX')
         : undefined
-  return plainTextOf(word) === 'Bearer'
+  return plainTextOf(word)
 }
 
 const isListed = (value: Value) => allOf(value).every((one) => one.is === 'list')

@@ -203,7 +203,10 @@ export const djangoRest: Framework = {
         takeAs(tracer, data.input, takesPart(call) ? schemasOf(tracer).partial(whole) : whole)
       return shapeValue('django.serializer', new Shape(whole))
     },
-    'django.serializer.is_valid': ({ self }: Call) => self,
+    'django.serializer.is_valid': ({ tracer, self, named, args: [first] }: Call) => {
+      if (isTrue(named.get('raise_exception') ?? first)) tracer.contract.refuse('400')
+      return self
+    },
     // `order = form.save(commit=False)`
     ...each('django.serializer.save django.form.save', (({ self }) => {
       const [typed] = (self?.is === 'outside' && self.types) || []
