@@ -213,6 +213,8 @@ export interface TypeCode {
   type?: Type
   /** There are only things of the types that build on it. */
   abstract?: boolean
+  /** C#: other files may have more of it. */
+  partial?: boolean
   marks: Mark[]
   doc?: string
   exported?: boolean

@@ -111,6 +111,7 @@ function typeCode(node: Syntax, doc?: string): TypeCode {
     marks: marksOf(node),
     exported: /public|internal/.test(modifiersOf(node)),
     ...(/\babstract\b/.test(modifiersOf(node)) && { abstract: true }),
+    ...(/\bpartial\b/.test(modifiersOf(node)) && { partial: true }),
     ...(doc && { doc }),
   }
   const isRecord = node.type.startsWith('record')

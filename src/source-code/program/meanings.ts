@@ -1,5 +1,6 @@
 import type { Field, Type, TypeCode } from '../code'
 import { typeRules } from '../types/type-rules'
+import { joinParts } from './links/csharp-parts'
 import { importsTypes, type Names, onceIn } from './names'
 import type { Located, Module, Typed, Value } from './values'
 
@@ -81,6 +82,7 @@ export class Meanings {
       }
       return this.of(meant, aliases + 1)
     }
+    joinParts(this.names.program, code, found.module)
     return { is: 'defined', code, module: found.module, bound: names }
   }
 

@@ -29,14 +29,23 @@ const first = (mark: Mark) => plain(mark.args[0]?.value)
 const known: Record<string, (mark: Mark) => JsonObject | undefined> = {
   EmailAddress: () => ({ format: 'email' }),
   Url: () => ({ format: 'uri' }),
-  MinLength: (mark) => ({ minLength: first(mark) }),
-  MaxLength: (mark) => ({ maxLength: first(mark) }),
   StringLength: (mark) => ({
     maxLength: first(mark),
     minLength: plain(namedArgument(mark.args, 'MinimumLength')),
   }),
   Range: (mark) => ({ minimum: first(mark), maximum: plain(mark.args[1]?.value) }),
   RegularExpression: (mark) => ({ pattern: first(mark) }),
+}
+
+/** `[MinLength(1)] List<string> Names` asks for one name, whatever its length. */
+function lengths(field: Field): JsonObject {
+  const type = field.type?.is === 'nullable' ? field.type.of : field.type
+  const held = type?.is === 'named' ? csharpTypes.holds[type.name.replace(/^.*\./, '')] : type?.is
+  const of = held === 'list' ? 'Items' : held === 'map' ? 'Properties' : 'Length'
+  return limits(field, {
+    MinLength: (mark) => ({ [`min${of}`]: first(mark) }),
+    MaxLength: (mark) => ({ [`max${of}`]: first(mark) }),
+  })
 }
 
 /** JSON starts a name with a small letter. */
@@ -54,11 +63,20 @@ export const choicesAsText = (source: string): string | undefined => {
     : ''
 }
 
+/** `[JsonProperty(Required = Required.AllowNull)]` */
+const saysRequired = ({ name, args }: Mark, how: RegExp): boolean =>
+  name === 'JsonProperty' && how.test(JSON.stringify(namedArgument(args, 'Required') ?? ''))
+
 /** Whether a request is refused without it: `[Compare("Password")]` refuses a missing repetition, too. */
-export const isNeeded = ({ name, args }: Mark): boolean =>
-  /^(?:[Rr]equired|Compare|JsonRequired)$/.test(name) ||
-  (name === 'JsonProperty' &&
-    /"(?:Always|DisallowNull)"/.test(JSON.stringify(namedArgument(args, 'Required') ?? '')))
+export const isNeeded = (mark: Mark): boolean =>
+  /^(?:[Rr]equired|Compare|JsonRequired)$/.test(mark.name) || saysRequired(mark, /"(?:Always|AllowNull)"/)
+
+/** Newtonsoft's package neither reads nor writes a null there. */
+const isNeverNull = (mark: Mark): boolean => saysRequired(mark, /"(?:Always|DisallowNull)"/)
+
+/** Whether a request is refused that brings null for it. */
+export const refusesNull = (mark: Mark): boolean =>
+  /^(?:Required|Compare)$/.test(mark.name) || isNeverNull(mark)
 
 const converted = (of: { marks: readonly Mark[] }) =>
   choicesAsText(JSON.stringify(markOf(of, 'JsonConverter')?.args ?? ''))
@@ -292,12 +310,14 @@ export const csharpTypes: TypeRules = {
       // Answers have each property, and what a request leaves out keeps its usual value.
       required: markOf(field, sometimes) === undefined,
       isGiven: !isAsked,
+      refusesNull: field.marks.some(isNeverNull),
       omits: omitted,
       choices: converted(field),
       by: asTexts(field) ? { type: named('Number'), as: () => string, known: string } : converterOf(field),
       schema: {
         ...described(field.doc),
         ...limits(field, known),
+        ...lengths(field),
         // `public string Name => First + Last;`
         ...(field.computed && { readOnly: true }),
       },

@@ -5,7 +5,7 @@ import type { Meaning } from '../../program/meanings'
 import type { Tracing } from '../../program/natives'
 import { once } from '../../program/once'
 import type { Module, Typed } from '../../program/values'
-import { isNeeded } from '../../types/csharp'
+import { isNeeded, refusesNull } from '../../types/csharp'
 import { isReference } from '../../types/csharp-references'
 
 // What a request has to bring: ASP.NET and packages refuse one without it before any handler sees it.
@@ -71,7 +71,7 @@ function noteNonNull(tracer: Tracing, owner: Defined, seen: Set<unknown>): void 
     if (!type) continue
     const typed = { type, module, bound }
     const isGiven = isUnset(field) && !filled.has(name)
-    const isMarked = field.marks.some(isNeeded)
+    const isMarked = field.marks.some((mark) => isNeeded(mark) && refusesNull(mark))
     if (isMarked || (strict && isGiven && isReference(tracer, typed)))
       needed.set(fields, (needed.get(fields) ?? new Set()).add(name))
     for (const held of heldIn(tracer, typed)) noteNonNull(tracer, held, seen)

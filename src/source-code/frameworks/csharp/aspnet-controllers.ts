@@ -1,5 +1,5 @@
 import type { FunctionCode, Mark, TypeCode } from '../../code'
-import { projectAround } from '../../program/links/csharp'
+import { joinParts } from '../../program/links/csharp-parts'
 import type { Tracing } from '../../program/natives'
 import { givesNothing } from '../../program/vague'
 import { hole, type Located, type Module } from '../../program/values'
@@ -64,6 +64,7 @@ const makesControllers = ({ program }: Tracing): boolean =>
   )
 
 function controllerOf(tracer: Tracing, code: TypeCode, module: Module): Controller | undefined {
+  joinParts(tracer.program, code, module)
   const marks = new Marks(tracer, module, code)
   const isMarked =
     code.methods.some((method) => method.marks.some(({ name }) => Object.hasOwn(verbs, name))) &&
@@ -72,12 +73,8 @@ function controllerOf(tracer: Tracing, code: TypeCode, module: Module): Controll
   if (code.sort !== 'class' || !(isMarked || isNamed || marks.find(code, 'ApiController'))) return undefined
   // Those that wait for a type are only there to build on, unless the program makes some of them.
   if (code.parameters.length > 0 && !makesControllers(tracer)) return undefined
-  // What stands above one part of a class holds for all of them.
-  const parts = partsOf(tracer, code, module)
-  // One part says what the class builds on: without that, `Response` and `User` mean nothing in the others.
-  if (code.bases.length === 0) code.bases = parts.find(({ bases }) => bases.length > 0)?.bases ?? []
-  const own = parts.flatMap((part) => part.marks)
-  const around = [...own, ...parts.flatMap((part) => baseMarks(tracer, part, module))]
+  const own = code.marks
+  const around = [...own, ...baseMarks(tracer, code, module)]
   const placesIn = (all: readonly Mark[]) => all.flatMap((one) => routeMark(tracer, marks, module, one) ?? [])
   const group = groupOf(tracer, marks, module, own)
   // What a class says takes the place of what it inherits.
@@ -268,17 +265,6 @@ const takesBody = ({ parameters }: FunctionCode): boolean =>
       marks.some(({ name }) => name === 'FromBody' || name === 'FromForm') ||
       /"name":"IFormFile(?:Collection)?"/.test(JSON.stringify(type ?? '')),
   )
-
-/** `partial class UsersController` may stand in several files. */
-const partsOf = ({ program }: Tracing, code: TypeCode, { code: { space }, path }: Module): TypeCode[] => {
-  const isBeside = (other: Module) =>
-    other.code.space === space && projectAround(program, other.path) === projectAround(program, path)
-  const others = program.defining('csharp', code.name).flatMap((other) => {
-    const part = isBeside(other) ? other.types.get(code.name) : undefined
-    return part && part.code !== code ? [part.code] : []
-  })
-  return [code, ...others]
-}
 
 function baseMarks(tracer: Tracing, type: TypeCode, module: Module): TypeCode['marks'] {
   return type.bases.flatMap((base) => {
