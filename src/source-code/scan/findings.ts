@@ -44,6 +44,7 @@ import {
   withoutNumbered,
 } from './complete-operations'
 import { Contracts } from './contracts'
+import { askForKeys } from './gateways'
 import { tellLost } from './lost-routes'
 import { operationOf } from './operation-of'
 import { ownRoutes } from './own-routes'
@@ -148,13 +149,14 @@ export class Findings {
   #judge(added: readonly ScanOperation[], language: LanguageId, peopleSignIn: boolean): void {
     // One program may be closed, and its neighbour open to all.
     const programs = groupBy(added, ({ origin }) => programAround(this.program, origin!.file))
-    for (const own of programs.values()) {
+    for (const [folder, own] of programs) {
       openSignIns(own, (one) => this.#surroundings.get(one)!, peopleSignIn)
       if (peopleSignIn) doubtUnguarded(own)
       doubtAlike(own)
       // In scripts, each middleware was followed without such a key, and lets these pass.
       if (language !== 'javascript') doubtKeys(own)
       doubtOptional(own.filter((one) => !this.#surroundings.get(one)!.isLeftToSettings))
+      askForKeys(this.program.settings, folder, own, this.#signIns)
     }
   }
 

@@ -1,8 +1,7 @@
-import { DEFAULT_SCHEMA, load, Type } from 'js-yaml'
-import { recordOf } from '../../../base/record'
 import type { Tracing } from '../../program/natives'
 import { once } from '../../program/once'
 import { hole } from '../../program/values'
+import { taggedYaml } from '../../tagged-yaml'
 
 // `%admin_route%` in a path is a parameter of the settings, which may come from the environment.
 
@@ -13,31 +12,16 @@ const simple = /^[ \t]+([\w.()-]+):[ \t]*(['"]?)([^\n'"#]*)\2[ \t]*(?:#.*)?$/gm
 
 type Parameters = ReadonlyMap<string, string>
 
-/** `!php/const App\\User::NAME`: what stands behind a tag is taken as it is. */
-const schema = DEFAULT_SCHEMA.extend(
-  (['scalar', 'sequence', 'mapping'] as const).map(
-    (kind) => new Type('!', { kind, multi: true, construct: (said: unknown) => said }),
-  ),
-)
-
-function loaded(text: string): Record<string, unknown> | undefined {
-  try {
-    return recordOf(load(text, { schema }))
-  } catch {
-    return undefined
-  }
-}
-
 /** `{ slug: -, page: 1 }` is no proper YAML, but Symfony reads it. */
 const withDashes = (text: string) => text.replace(/([:,[{][ \t]+)-(?=[ \t]*[,}\]])/g, "$1'-'")
 
 /** What a file of settings says. What can't be parsed, mostly while it is being edited, costs the entry that it stands in. */
 export const settingsIn = (text: string): Record<string, unknown> =>
-  loaded(text) ??
+  taggedYaml(text) ??
   Object.fromEntries(
     withDashes(text)
       .split(/^(?=[^\s#])/m)
-      .flatMap((one) => Object.entries(loaded(one) ?? {})),
+      .flatMap((one) => Object.entries(taggedYaml(one) ?? {})),
   )
 
 const parametersOf = once(({ program }: Tracing): Parameters => {
