@@ -68,8 +68,8 @@ export class UnknownCalls {
       else if (isScript && !isLogged && !this.tracer.isStarting)
         for (const whole of wholesIn(one)) whole.isPassedOn ||= !isAside(whole)
       if (to && fills.test(to.path)) this.members.doubt(one)
-      // `log.NameOf(listUsers)`: what answers requests does nothing while the program starts.
-      const isLater = one.is === 'function' && this.tracer.isStarting && takesRequest(one.code)
+      // `log.NameOf(listUsers)`: what waits for requests or jobs does nothing while the program starts.
+      const isLater = one.is === 'function' && this.tracer.isStarting && waits(one.code)
       // `@command @option('--port') @option('--host')`: each of these gets the same function.
       const isAgain =
         one.is === 'function' &&
@@ -169,9 +169,9 @@ function noUser(): Value {
   return { is: 'input', input }
 }
 
-/** `func(w http.ResponseWriter, r *http.Request)`, `func(c *gin.Context)`, `(req, res) => …` */
-const takesRequest = ({ parameters }: FunctionCode): boolean =>
-  /^_?req(?:uest)?,_?res(?:ponse)?(?:,|$)/.test(parameters.map(({ name }) => name).join()) ||
+/** `func(w http.ResponseWriter, r *http.Request)`, `func(c *gin.Context)`, `(req, res) => …`, `(job) => …` */
+const waits = ({ parameters }: FunctionCode): boolean =>
+  /^(?:_?req(?:uest)?,_?res(?:ponse)?|job)(?:,|$)/.test(parameters.map(({ name }) => name).join()) ||
   parameters.some(({ type }) => {
     const one = type?.is === 'nullable' ? type.of : type
     return (
