@@ -7,7 +7,9 @@ import { handlersIn } from '../handler-code'
 import { patterns } from '../path-styles'
 import { type Reading, Routers, routerValue, routerWith } from '../routes'
 import { statusOf } from '../status'
-import { httpKnowledge, partNamed, replyWith } from './handlers'
+import { replyWith } from './answers'
+import { partNamed } from './forms'
+import { httpKnowledge } from './handlers'
 import { mounts, readHandler, routerIn } from './served'
 
 const style = patterns()

@@ -1,5 +1,4 @@
 import { type JsonObject, listOf, recordOf } from '../../../base/record'
-import { type Argument, named, type TypeCode } from '../../code'
 import { field, ownField } from '../../libraries/python-fields'
 import {
   columnOf,
@@ -15,159 +14,55 @@ import {
   type Knowledge,
   methodsOf,
   type Native,
-  type Property,
   type Tracing,
 } from '../../program/natives'
-import { checked, Shape, shapeValue, without } from '../../program/shape'
+import { Shape, shapeValue } from '../../program/shape'
 import { isVague } from '../../program/vague'
 import {
   allOf,
-  type Input,
   instanceOf,
   isTrue,
   itemsOf,
   type Located,
   membersOf,
   oneOf,
-  outside,
   plainTextOf,
   shaped,
-  type Typed,
   unknown,
   type Value,
 } from '../../program/values'
-import {
-  binary,
-  boolean,
-  each,
-  format,
-  integer,
-  isAnything,
-  namedArgument,
-  number,
-  plain,
-  string,
-} from '../../types/basics'
+import { each, format, integer, isAnything, string } from '../../types/basics'
 import { orNull } from '../../types/combined'
-import { allWritten, askedIn, withSent } from '../../types/given'
+import { allWritten } from '../../types/given'
 import { isEmpty } from '../../types/left-open'
 import { schemasOf } from '../../types/schemas'
 import { methodOf } from '../marks'
 import { addedWhileMade, asMade, chosenIn } from './django-chosen-fields'
 import { foreignBases } from './django-classes'
-import { column, columnsOfPackages, jsonColumn } from './django-columns'
-import { beyondClass, mayBeMissing, objectsOf, queryKnowledge } from './django-queries'
-import { settingNamed, settingsOf } from './django-settings'
+import { columnsOfPackages } from './django-columns'
+import { asForm, askedInForm, form, madeBy, takeAs } from './django-forms'
+import {
+  baseUsers,
+  described,
+  fields,
+  keyOfThing,
+  model,
+  notesOf,
+  ofModel,
+  ofPackages,
+  ownKey,
+  ownPerson,
+  person,
+  throughKey,
+  userFields,
+  userModel,
+  withOwn,
+} from './django-models'
+import { mayBeMissing, objectsOf, queryKnowledge } from './django-queries'
+import { settingsOf } from './django-settings'
 import { withOwnWriting, writtenKnowledge } from './django-written'
 
 // The models of Django, and the serializers that write them.
-
-/** The model that a foreign key leads to. */
-function relatedTo({ tracer, args, named, module }: Call): Value {
-  const said = named.get('to') ?? args[0]
-  const [name, app] = plainTextOf(said)?.split('.').reverse() ?? []
-  return oneOf(name ? (modelOf(tracer, app, name) ?? tracer.names.find(module, name, 'type')) : said)
-}
-
-/** A foreign key holds the primary key of its model: a number, unless the model says otherwise. */
-const keyColumn: Native = (call) => {
-  const to = relatedTo(call)
-  const made = column((to.is === 'type' && ownKey(call.tracer, to)) || integer)(call)
-  // The code reads the other thing there: `order.owner.name`.
-  const typed =
-    to.is === 'type'
-      ? instanceOf(to).typed
-      : to.is === 'outside'
-        ? { type: named(to.path), module: call.module }
-        : undefined
-  return made?.is === 'outside' && typed ? { ...made, types: [typed] } : made
-}
-
-/** Several of another model are a list of their keys. */
-const keysColumn: Native = (call) => {
-  const to = relatedTo(call)
-  const items = (to.is === 'type' && ownKey(call.tracer, to)) || integer
-  return column({ type: 'array', items })(call)
-}
-
-/** `parent = models.ForeignKey('self')` holds a key of the same model. */
-function withOwnKeys({ code }: Pick<Located<'type'>, 'code'>, key: JsonObject, all: JsonObject): JsonObject {
-  const own = code.fields.filter(
-    ({ name, value }) =>
-      value?.is === 'call' && value.args.slice(0, 1).some(namesSelf) && recordOf(all[name]).type !== 'array',
-  )
-  const changed = own.map(({ name }) => {
-    const { type, ...rest } = recordOf(all[name])
-    return [name, { ...rest, ...key, type: Array.isArray(type) ? [key.type, 'null'] : key.type }]
-  })
-  return { ...all, ...Object.fromEntries(changed) }
-}
-const namesSelf = ({ name = 'to', value }: Argument) =>
-  name === 'to' && value.is === 'text' && value.value === 'self'
-
-/** `order.owner.name`: what stands in the other model. */
-const throughKey: Property = (self, tracer, name) => {
-  const typed = self.is === 'outside' ? self.types?.[0] : undefined
-  if (!typed) return undefined
-  if (tracer.meanings.of(typed).is === 'defined')
-    return tracer.member({ is: 'instance', typed }, name, typed.module)
-  const schemas = schemasOf(tracer)
-  const part = recordOf(schemas.resolved(schemas.ofType(typed)).properties)[name]
-  return part ? shaped(recordOf(part)) : undefined
-}
-
-/** `order.owner_id` */
-const keyNamed: Property = (self, tracer, name) => {
-  const typed = self.is === 'instance' ? self.typed : self.is === 'object' ? self.type : undefined
-  const other = typed && name.endsWith('_id') && tracer.member(self, name.slice(0, -3), typed.module)
-  return (other && Shape.in(other)?.value) || undefined
-}
-
-const ofModel: Property = (self, tracer, name) =>
-  keyNamed(self, tracer, name) ?? beyondClass(self, tracer, name)
-
-/** `order.id` and `order.pk`, whatever the model calls its key. */
-const keyOfThing: Property = (self, tracer) => {
-  const typed = self.is === 'instance' ? self.typed : self.is === 'object' ? self.type : undefined
-  const meaning = typed && tracer.meanings.of(typed)
-  return shaped((meaning?.is === 'defined' && ownKey(tracer, meaning)) || integer)
-}
-
-/** `'shop.Customer'`, as settings and models name one of another application. */
-function modelOf({ program, names }: Tracing, app: string | undefined, name: string): Value | undefined {
-  const places = app ? [`/${app}/models.py`, `/${app}/models/__init__.py`] : []
-  const path = program.paths.find((one) => places.some((place) => `/${one}`.endsWith(place)))
-  const module = path === undefined ? undefined : program.module(path)
-  return module && names.exported(module, name, 'type')
-}
-
-/** `number = models.IntegerField(primary_key=True)` */
-function keyIn(code: TypeCode): TypeCode['fields'][number] | undefined {
-  if (!keys.has(code))
-    keys.set(
-      code,
-      code.fields.find(({ value }) => JSON.stringify(value ?? '').includes('"primary_key"')),
-    )
-  return keys.get(code)
-}
-const keys = new WeakMap<TypeCode, TypeCode['fields'][number] | undefined>()
-
-export function ownKey(
-  tracer: Tracing,
-  { code, module }: Pick<Located<'type'>, 'code' | 'module'>,
-  depth = 0,
-): JsonObject | undefined {
-  const key = keyIn(code)
-  const shape = key?.value && Shape.in(tracer.evaluate(key.value, module.scope))
-  if (shape)
-    return Object.fromEntries(Object.entries(shape.schema).filter(([name]) => /^(?:type|format)$/.test(name)))
-  for (const type of depth < 8 ? code.bases : []) {
-    const base = tracer.meanings.of({ type, module })
-    const found = base.is === 'defined' && base.code !== code && ownKey(tracer, base, depth + 1)
-    if (found) return found
-  }
-  return undefined
-}
 
 /** `PrimaryKeyRelatedField(queryset=User.objects.all())` takes what finds one of those. */
 const related: Native = (call) => {
@@ -178,155 +73,6 @@ const related: Native = (call) => {
   const meaning = thing?.is === 'instance' ? tracer.meanings.of(thing.typed) : undefined
   const key = (meaning?.is === 'defined' && ownKey(tracer, meaning)) || integer
   return field(isTrue(named.get('many')) ? { type: 'array', items: key } : key, true)(call)
-}
-
-const fields: Record<string, Native> = {
-  ...each('CharField TextField SlugField GenericIPAddressField', column(string)),
-  ...each(
-    'IntegerField SmallIntegerField BigIntegerField PositiveIntegerField PositiveSmallIntegerField',
-    column(integer),
-  ),
-  ...each('AutoField BigAutoField', column({ ...integer, readOnly: true })),
-  ...each('ForeignKey OneToOneField', keyColumn),
-  FloatField: column(number),
-  DecimalField: column(format('decimal')),
-  BooleanField: column(boolean),
-  DateTimeField: column(format('date-time')),
-  DateField: column(format('date')),
-  TimeField: column(format('time')),
-  DurationField: column(string),
-  EmailField: column(format('email')),
-  URLField: column(format('uri')),
-  UUIDField: column(format('uuid')),
-  // Written as text: it is not made for people.
-  BinaryField: column(string),
-  JSONField: jsonColumn,
-  // An answer has the address of a file.
-  ...each('FileField ImageField', column(withSent(format('uri'), binary))),
-  ManyToManyField: keysColumn,
-}
-
-/** `class ColorField(models.CharField)` is one of those. */
-const withOwn = (known: Record<string, Native>): Record<string, Native> => ({
-  ...known,
-  ...Object.fromEntries(Object.entries(known).map(([name, one]) => [`${name}.new`, one])),
-})
-
-/** What packages add to a model that builds on theirs. */
-const ofPackages: Record<string, JsonObject> = {
-  'treebeard.mp_tree.MP_Node': { path: string, depth: integer, numchild: integer },
-  'treebeard.ns_tree.NS_Node': { lft: integer, rgt: integer, tree_id: integer, depth: integer },
-  'mptt.models.MPTTModel': { lft: integer, rght: integer, tree_id: integer, level: integer },
-  'taggit.models.TagBase': { name: { ...string, maxLength: 100 }, slug: { ...string, maxLength: 100 } },
-  ...each('django_extensions.db.models.TimeStampedModel model_utils.models.TimeStampedModel', {
-    created: { ...format('date-time'), readOnly: true },
-    modified: { ...format('date-time'), readOnly: true },
-  }),
-  ...each(
-    'polymorphic.models.PolymorphicModel django_lifecycle.LifecycleModel django_lifecycle.LifecycleModelMixin',
-    {},
-  ),
-  'safedelete.models.SafeDeleteModel': {
-    deleted: { type: ['string', 'null'], format: 'date-time', readOnly: true },
-    deleted_by_cascade: { ...boolean, readOnly: true },
-  },
-}
-
-/** `class Meta: abstract = True`: no table is made of it, so it has no key but one that it names. */
-const isAbstract = ({ inner }: TypeCode): boolean =>
-  inner.some(
-    ({ name, fields }) =>
-      name === 'Meta' &&
-      fields.some(
-        (one) => one.name === 'abstract' && one.value?.is === 'constant' && one.value.value === true,
-      ),
-  )
-
-/** Each model has a number of its own, unless it says otherwise. */
-const model: Derived = (type, own, tracer) => {
-  const { code, module } = type
-  const isPerson = foreignBases(tracer, type).some((name) => name.endsWith('.AbstractUser'))
-  // `class User(BaseModel, AbstractUser)`
-  if (isPerson && !Object.hasOwn(recordOf(own.properties), 'username')) return person(type, own, tracer)
-  const hasKey = code.fields.some(
-    ({ name, value }) => name === 'id' || JSON.stringify(value ?? '').includes('"primary_key"'),
-  )
-  const ownId = ownKey(tracer, { code, module }) ?? integer
-  const key = hasKey || isAbstract(code) ? undefined : ownId
-  const more = Object.assign({}, ...foreignBases(tracer, { code, module }).map((name) => ofPackages[name]))
-  const properties = { ...(key && { id: { ...key, readOnly: true } }), ...more, ...recordOf(own.properties) }
-  // `deleted: datetime | None` only tells tools of what a package adds.
-  for (const name of notesOf(tracer, type)) if (Object.hasOwn(more, name)) properties[name] = more[name]
-  return { ...own, properties: withOwnKeys({ code }, ownId, properties) }
-}
-
-const userFields: JsonObject = {
-  password: string,
-  last_login: { type: ['string', 'null'], format: 'date-time' },
-  is_superuser: boolean,
-  username: { ...string, maxLength: 150 },
-  first_name: string,
-  last_name: string,
-  email: format('email'),
-  is_staff: boolean,
-  is_active: boolean,
-  date_joined: format('date-time'),
-  groups: { type: 'array', items: integer },
-  user_permissions: { type: 'array', items: integer },
-}
-
-/** `class Person(AbstractUser)` has all that the framework's own user has. */
-const person: Derived = (type, own, tracer) => {
-  const properties = { ...userFields, ...recordOf(own.properties) }
-  return model(
-    type,
-    { ...own, properties, required: ['password', 'username', ...listOf(own.required)] },
-    tracer,
-  )
-}
-
-const baseUsers = 'django.contrib.auth.models.AbstractBaseUser django.contrib.auth.base_user.AbstractBaseUser'
-
-const [loginFields, rightFields] = [
-  ['password', 'last_login'],
-  ['is_superuser', 'groups', 'user_permissions'],
-].map((names) => Object.fromEntries(names.map((name) => [name, userFields[name]!])))
-
-/** `class Person(AbstractBaseUser, PermissionsMixin)` says most of it by itself. */
-const ownPerson: Derived = (type, own, tracer) => {
-  const hasRights = foreignBases(tracer, type).some((name) => name.endsWith('.PermissionsMixin'))
-  const properties = { ...loginFields, ...(hasRights && rightFields), ...recordOf(own.properties) }
-  return model(type, { ...own, properties, required: ['password', ...listOf(own.required)] }, tracer)
-}
-
-/** Those that the framework brings along. */
-const described = (name: string, fields: JsonObject, required: string[]) => (tracer: Tracing) => {
-  const properties = { id: { ...integer, readOnly: true }, ...fields }
-  return schemasOf(tracer).named(name, { type: 'object', properties, required })
-}
-
-/** `get_user_model()`: the program's own, or that of the framework. */
-const userModel: Native = ({ tracer }) => {
-  const [name, app] = plainTextOf(settingNamed(tracer, 'AUTH_USER_MODEL'))?.split('.').reverse() ?? []
-  return (name && modelOf(tracer, app, name)) || outside('django.contrib.auth.models.User')
-}
-
-/** `request.user` */
-export function userAsking(tracer: Tracing): Value {
-  const [name, app] = plainTextOf(settingNamed(tracer, 'AUTH_USER_MODEL'))?.split('.').reverse() ?? []
-  const own = name ? modelOf(tracer, app, name) : undefined
-  if (own?.is === 'type') return instanceOf(own)
-  const schema = name ? undefined : tracer.described('django.contrib.auth.models.User')
-  return schema ? shaped(schemasOf(tracer).resolved(schema)) : unknown
-}
-
-/** What was sent is what a serializer or a form describes; a query has each of their fields. */
-export function takeAs(tracer: Tracing, input: Input, schema: JsonObject): void {
-  const whole = schemasOf(tracer).resolved(schema)
-  const isQuery = input === tracer.contract.query && Object.keys(recordOf(whole.properties)).length > 0
-  if (isQuery) checked({ is: 'input', input }, { ...whole, required: askedIn(whole) })
-  // `data['owner'] = request.user.id`: nobody has to send that.
-  else input.schema = input.written.size > 0 ? without(whole, input.written) : schema
 }
 
 /** `partial=True`, and `partial=kwargs.pop('partial', False)`, which the framework says of a PATCH */
@@ -354,95 +100,6 @@ const serializer: Native = (call) => {
 }
 
 const isShown = (field: JsonObject): boolean => field.readOnly === true
-
-/** `OrderForm(request.POST)` reads what a page has sent. */
-const form: Native = ({ tracer, self, named, args }) => {
-  const schema = schemasOf(tracer).ofValue(self)
-  const sent = allOf(named.get('data') ?? args[0] ?? unknown).find((one) => one.is === 'input')
-  if (sent?.is === 'input' && isKnownForm(schemasOf(tracer).resolved(schema))) {
-    takeAs(tracer, sent.input, withOther(tracer, sent.input.schema, schema))
-    // A page that searches is shown without any words, too.
-    if (sent.input === tracer.contract.query)
-      for (const name of Object.keys(recordOf(schemasOf(tracer).resolved(schema).properties)))
-        delete sent.input.get(name).required
-  }
-  return { ...shapeValue('django.form', new Shape(schema)), ...madeBy(tracer, self) }
-}
-
-/** `class Meta: model = Order`: what a form or a serializer makes when it is saved */
-function madeBy(tracer: Tracing, self: Value | undefined): { types: Typed[] } | undefined {
-  const type = oneOf(self)
-  const meta = type.is === 'type' ? type.code.inner.find(({ name }) => name === 'Meta') : undefined
-  const said = meta?.fields.find(({ name }) => name === 'model')?.value
-  const model = type.is === 'type' && said ? oneOf(tracer.evaluate(said, type.module.scope)) : unknown
-  return model.is === 'type' ? { types: [instanceOf(model).typed] } : undefined
-}
-
-/** Several forms may read what one page has sent: which of their fields have to come then can't be told. */
-function withOther(tracer: Tracing, before: JsonObject | undefined, schema: JsonObject): JsonObject {
-  const [first, second] = [before ?? {}, schema].map((one) =>
-    recordOf(schemasOf(tracer).resolved(one).properties),
-  )
-  const isOther = Object.keys(first!).length > 0 && Object.keys(second!).some((name) => !(name in first!))
-  if (!isOther) return schema
-  const properties = { ...first, ...second }
-  return { type: 'object', properties, 'x-discovery-incomplete': ['type'] }
-}
-
-/** A form wants all that may not be blank, whatever stands in the table without it. */
-export function askedInForm(
-  tracer: Tracing,
-  model: Pick<Located<'type'>, 'code' | 'module'>,
-  schema: JsonObject,
-  declared: readonly string[] = [],
-): JsonObject {
-  const isAsked = (name: string, part: JsonObject) =>
-    declared.includes(name)
-      ? askedIn(schema).includes(name)
-      : !part.readOnly && !mayBeBlank(tracer, model, name)
-  const all = Object.entries(recordOf(schema.properties))
-  const required = all.flatMap(([name, part]) => (isAsked(name, recordOf(part)) ? [name] : []))
-  return { ...schema, required }
-}
-
-/** `models.CharField(blank=True)`, in a model or one above it */
-function mayBeBlank(
-  tracer: Tracing,
-  { code, module }: Pick<Located<'type'>, 'code' | 'module'>,
-  name: string,
-  depth = 0,
-): boolean {
-  const field = code.fields.find((one) => one.name === name)
-  if (field) return field.value?.is !== 'call' || plain(namedArgument(field.value.args, 'blank')) === true
-  const above = code.bases.map((type) => tracer.meanings.of({ type, module }))
-  const found = above.find((of) => of.is === 'defined' && of.code !== code)
-  return found?.is !== 'defined' || depth > 8 || mayBeBlank(tracer, found, name, depth + 1)
-}
-
-/** A box that isn't checked isn't sent. One that a form declares by itself has to be checked. */
-export function asForm(schema: JsonObject, declared: readonly string[] = []): JsonObject {
-  const { required: all, ...rest } = schema
-  const isBox = (name: unknown) =>
-    recordOf(recordOf(schema.properties)[String(name)]).type === 'boolean' && !declared.includes(String(name))
-  const required = listOf(all).filter((name) => !isBox(name))
-  return { ...rest, ...(required.length > 0 && { required }) }
-}
-
-const isKnownForm = (schema: JsonObject) => Object.keys(recordOf(schema.properties)).length > 0
-
-/** `plans: list[str] = ['free']`: what a class notes for itself is no field of its data. */
-function notesOf(
-  tracer: Tracing,
-  { code, module }: Pick<Located<'type'>, 'code' | 'module'>,
-  depth = 0,
-): string[] {
-  const own = code.fields.flatMap(({ name, type, value }) => (type && value?.is !== 'call' ? [name] : []))
-  const above = code.bases.flatMap((type) => {
-    const of = tracer.meanings.of({ type, module })
-    return of.is === 'defined' && of.code !== code && depth < 8 ? notesOf(tracer, of, depth + 1) : []
-  })
-  return [...own, ...above]
-}
 
 /** `average = SerializerMethodField()` is what `get_average` gives back. */
 const withMethods: Derived = (type, own, tracer) => {

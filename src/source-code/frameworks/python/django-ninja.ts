@@ -40,7 +40,7 @@ import { wantPageToken } from './django-forgery'
 import { letsAllIn } from './django-permissions'
 import { sessionOf, settingNamed } from './django-settings'
 import { style } from './django-urls'
-import { read } from './fastapi'
+import { read } from './fastapi-arguments'
 
 // Routers of functions with types, which are placed among Django's paths.
 

@@ -8,8 +8,8 @@ import { schemasOf } from '../../types/schemas'
 import { methodNamed } from '../marks'
 import type { Reading } from '../routes'
 import { attribute, basesOf, namesIn, type View, viewAt } from './django-classes'
-import { asForm, askedInForm } from './django-data'
 import { noteFilterSet } from './django-filters'
+import { asForm, askedInForm } from './django-forms'
 import { pageMethods, usual } from './django-ready'
 
 // Pages that the framework makes of what a class says: a list, a form, something to look at.

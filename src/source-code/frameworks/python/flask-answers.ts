@@ -1,10 +1,20 @@
 import type { Contract } from '../../program/contract'
-import type { Tracing } from '../../program/natives'
-import { allOf, isKnown, oneOf, type Value } from '../../program/values'
+import type { Call, Native, Tracing } from '../../program/natives'
+import { partlyKnown } from '../../program/partly-known'
+import {
+  allOf,
+  eitherOf,
+  isKnown,
+  oneOf,
+  outside,
+  plainTextOf,
+  unknown,
+  type Value,
+} from '../../program/values'
 import type { Reading } from '../routes'
 import { statusOf } from '../status'
 import { type Written, writtenAs } from './flask-declared'
-import { responseIn } from './responses'
+import { type MadeResponse, responseIn } from './responses'
 
 // What a view of Flask gives back is a body, or one with its status and perhaps its headers: `return order, 201`
 
@@ -79,4 +89,45 @@ export function answer(
 export function nameUsual({ replies }: Contract): void {
   if (replies.some(({ status }) => /^[23]/.test(status))) return
   for (const one of replies) if (one.status === 'default') one.status = '200'
+}
+
+const isEmptyText = (one: Value | undefined) => one?.is === 'text' && one.text === ''
+
+export const response: Native = (call) => {
+  const made = responseTo(call)
+  const given = allOf(call.named.get('response') ?? call.args[0])
+  // What a handler gives on other ways can't be told; an answer that began as an empty text may be what was not reached.
+  const isOpen =
+    given.some((one) => partlyKnown(call.tracer).has(one)) ||
+    (given.some(isEmptyText) && call.tracer.contract.isUnfinished)
+  if (isOpen) partlyKnown(call.tracer).add(made)
+  return made
+}
+
+function responseTo(call: Call): Value {
+  const { tracer, args, named } = call
+  // `make_response(show())`, where that gives `(page, 200, headers)`
+  const parts = args.length === 1 && args[0]?.is === 'list' ? args[0].items : []
+  if (parts.length > 1 && statusOf(parts[1])) return responseTo({ ...call, args: parts })
+  const [given = named.get('response'), second] = args
+  // `if found is None: found = ''`
+  const telling = allOf(given).filter((one) => !isEmptyText(one))
+  if (given?.is === 'either' && telling.length > 0)
+    return eitherOf(telling.map((one) => responseTo({ ...call, args: [one, ...args.slice(1)] })))
+  const isOpen = telling.length === 0 && allOf(given).some((one) => partlyKnown(tracer).has(one))
+  const first = isOpen ? unknown : given
+  const inner = first && responseIn(first)
+  const status = statusOf(named.get('status') ?? second)
+  const data: MadeResponse = {
+    ...(inner ?? (first && { value: first })),
+    ...(status && { status }),
+    // `make_response(redirect('/'))` has no body.
+    ...((!inner || inner.mediaType) && {
+      mediaType:
+        plainTextOf(named.get('mimetype') ?? named.get('content_type')) ??
+        inner?.mediaType ??
+        (first?.is === 'text' ? 'text/html' : 'application/json'),
+    }),
+  }
+  return outside('response', { data })
 }

@@ -1,65 +1,42 @@
-import { templateNames } from '../../../openapi/path-template'
-import { behindPartial } from '../../libraries/python'
-import { forgetBytes, plainBody, uploads } from '../../libraries/python-bodies'
+import { plainBody, uploads } from '../../libraries/python-bodies'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { Noted, once } from '../../program/once'
-import { partlyKnown } from '../../program/partly-known'
 import {
   allOf,
-  eitherOf,
   Input,
-  isKnown,
   itemsOf,
-  type Located,
-  type Module,
   membersOf,
   object,
   oneOf,
   outside,
   pathIn,
   plainTextOf,
-  shownBy,
   sure,
   texts,
   unknown,
   type Value,
 } from '../../program/values'
-import { foreignGuard } from '../../sign-in/foreign-guards'
-import { buildsOnStrict } from '../../sign-in/refusing'
 import { binary, each } from '../../types/basics'
-import { showAddress } from '../addresses-seen'
-import { followHandlers } from '../follow-handlers'
 import type { Framework } from '../framework'
-import { allMethods } from '../marks'
-import { angles } from '../path-styles'
-import { replyToErrors } from '../replies'
-import { type Reading, type Router, Routers, routerIn, routerValue } from '../routes'
+import { type Router, Routers, routerIn, routerValue } from '../routes'
 import { statusOf } from '../status'
-import { answererOf, guardOf, noteAround } from './anonymous/guards'
-import { failsAt } from './arguments'
-import { foreignBases } from './django-classes'
 import { adds, errorHandling, marks } from './error-handlers'
-import { answer, nameUsual } from './flask-answers'
+import { answer, response } from './flask-answers'
 import { builderCalls } from './flask-appbuilder'
 import { classfulCalls } from './flask-classful'
 import { configCalls, configMembers, prefixSet } from './flask-config'
 import { describedBy } from './flask-connexion'
-import { declaredCalls, fillDocumented, readDeclared } from './flask-declared'
-import { forgeryCalls, noteForgery } from './flask-forgery'
+import { declaredCalls } from './flask-declared'
+import { forgeryCalls } from './flask-forgery'
 import { formKnowledge } from './flask-forms'
+import { around, hasLogin, read } from './flask-handlers'
 import { httpAuthCalls } from './flask-httpauth'
 import { readInvenio } from './flask-invenio'
 import { jsonApiCalls } from './flask-jsonapi'
 import { parserCalls } from './flask-parsers'
-import { addedAround, session, sessionsOf } from './flask-sessions'
-import { ofVisitor } from './foreign-decorators'
-import { aroundAll, decoratorsOf, nameSession } from './guards'
+import { addRoute, blueprintNames, homes, style, verbs } from './flask-routes'
 import { type MadeResponse, responseIn, setLater } from './responses'
-import { naming, showName } from './route-names'
-import { methodsIn } from './starlette'
-import { answeredAround, hollow, withDecorators } from './wrapped-handlers'
 
-const style = angles()
 const uploaded = uploads('flask')
 const blueprints = ['flask.Blueprint', 'quart.Blueprint', 'flask_smorest.Blueprint', 'apiflask.APIBlueprint']
 const apis = ['flask_restful.Api', 'flask_restx.Api', 'flask_restplus.Api']
@@ -72,9 +49,7 @@ const apps = [
   'connexion.FlaskApp',
 ]
 const routers = [...apps, ...blueprints, ...apis, ...namespaces, 'flask.current_app']
-/** What these give back is written as JSON, a text as well. */
-const resources = /^flask_rest(?:ful|x|plus)\b.*\.Resource$/
-const verbs = ['get', 'post', 'put', 'patch', 'delete', 'head', 'options']
+
 /** The application that is being put together, by a name that all files know. */
 const current = 'flask.current_app'
 /** What files add to it that are read before it is made. */
@@ -91,257 +66,8 @@ const routerOf = ({ tracer, self }: Pick<Call, 'tracer' | 'self'>): Router => {
   return router
 }
 
-type Named = ReadonlyMap<string, Value>
-
-const around = 'flask.around'
-
 /** What blueprints put before the requests of the whole application, and not only before their own. */
 const everywhere = once((): Value[] => [])
-
-/**
- * @param owner the class that the handler is a method of
- * @param inputOf what a parameter of the handler brings, if not a part of the path
- */
-const read = (reading: Reading, owner?: Value, inputOf?: (name: string) => Value | undefined) => {
-  const { contract, route, tracer } = reading
-  noteGuards(reading, owner)
-  const variables = [...route.path.matchAll(/<(?:(?:[\w()=", ]+|\w+\((?:"[^"]*"|'[^']*')\)):)?(\w+)>/g)].map(
-    ([, name]) => name!,
-  )
-  const said = oneOf(route.handlers.at(-1))
-  const handler = said.is === 'function' && owner?.is === 'type' ? methodOf(reading, owner, said) : said
-  const names =
-    handler.is === 'function' ? shownBy(handler).code.parameters.map(({ name }) => name) : variables
-  // Without a converter, it is a text, also in the prefix of a blueprint.
-  for (const name of templateNames(reading.path)) contract.path.get(name)
-  const { given, written: declared, documented } = readDeclared(reading, handler)
-  const isJson = owner?.is === 'type' && foreignBases(tracer, owner).some((name) => resources.test(name))
-  const written = isJson ? { ...declared, isJson } : declared
-  // What else it takes, a decorator puts there.
-  const inPath = (name: string): Value =>
-    contract.path.members.has(name) ? { is: 'input', input: contract.path.get(name) } : unknown
-  const handed = new Map(
-    names.map((name): [string, Value] => [name, given.get(name) ?? inputOf?.(name) ?? inPath(name)]),
-  )
-  const shown = handler.is === 'function' ? followAround(reading, handler, handed) : handler
-  forgetBytes(contract)
-  const before = [...contract.bodyTypes]
-  contract.bodyTypes.clear()
-  const answering = { ...reading, guards: [], route: { ...route, handlers: [shown] } }
-  // A function that gives nothing back has refused the request by then.
-  const endsInError = (value: Value) =>
-    !owner && !written && value.is === 'constant' && value.value === null && tracer.thrown.length > 0
-  followHandlers(
-    answering,
-    () => [...handed.values()],
-    (value) => endsInError(value) || answer(reading, value, written),
-  )
-  nameUsual(contract)
-  if (contract.hasMerged)
-    for (const name of templateNames(reading.path))
-      for (const { members } of [contract.query, contract.body]) members.delete(name)
-  fillDocumented(reading, documented)
-  const parts = [...contract.body.members]
-  // What stands around many handlers may look into a body, which this one has no use for.
-  const isHandedOn = names.some((name) => !variables.includes(name))
-  const isAside =
-    contract.body.schema === undefined &&
-    // What was read there may be what the handler is given: then the address has a place for it, too.
-    (!isHandedOn || parts.every(([name]) => contract.query.members.has(name))) &&
-    !parts.some(([, { required }]) => required) &&
-    (contract.method === 'GET' || (contract.bodyTypes.size === 0 && !contract.isBodyElsewhere))
-  if (isAside) contract.bodyTypes.clear()
-  else for (const type of before) contract.bodyTypes.add(type)
-  // `request.args.get('case', type=int)`, or the same of the body
-  for (const [name, part] of parts) part.schema ??= contract.query.members.get(name)?.schema
-}
-
-/** The method of an object that was made as its class makes it. */
-function methodOf({ tracer }: Reading, owner: Located<'type'>, method: Located<'function'>) {
-  const isMade = allMethods(tracer, owner).some(({ code }) => code.name === '__init__')
-  const self = isMade ? oneOf(tracer.call(owner, [], owner.module)) : undefined
-  return self?.is === 'object' ? { ...method, self } : method
-}
-
-/**
- * Follows the program's own decorators for what they read and refuse. Gives the handler, or all of it with them, where
- * they write its answer anew.
- */
-function followAround(
-  reading: Reading,
-  handler: Located<'function'>,
-  named: ReadonlyMap<string, Value>,
-): Located<'function'> {
-  const { tracer, route } = reading
-  const around = withDecorators(tracer, hollow(handler))
-  if (!around) return handler
-  noteAround(tracer, around)
-  tracer.thrown = []
-  const { module, line } = route
-  const value = tracer.invoke(around, { tracer, module, line, self: undefined, args: [], named, types: [] })
-  replyToErrors(reading)
-  const refusals = answeredAround(value)
-  if (!refusals) return withDecorators(tracer, handler) ?? handler
-  for (const one of refusals) if (isKnown(one)) answer(reading, one)
-  return handler
-}
-
-/** What stands before a handler, around it, and what it does itself with an anonymous request. */
-function noteGuards(reading: Reading, owner?: Value): void {
-  const { tracer, contract, route } = reading
-  const handler = oneOf(route.handlers.at(-1))
-  showAddress(reading, reading.path)
-  showName(contract, route)
-  for (const guard of reading.guards) {
-    const one = behindPartial(oneOf(guard))
-    if (one.is === 'function') {
-      contract.guards.push(...decoratorsOf(tracer, one), guardOf(tracer, one))
-    } else if (one.is === 'outside' && one.path !== around) contract.guards.push(foreignGuard(one))
-  }
-  noteOwnGuards(reading, handler, owner)
-  contract.seen = undefined
-}
-
-function noteOwnGuards(reading: Reading, handler: Value, owner: Value | undefined): void {
-  const { tracer, contract, route } = reading
-  if (handler.is !== 'function') {
-    contract.guards.push({ does: handler.is === 'outside' ? 'answers' : 'unknown' })
-    return
-  }
-  // `decorators = [login_required]` in a class, `login_required(view)`
-  const ofAll = reading.guards.flatMap((one) =>
-    one.is === 'outside' && one.path === around ? [one.data as Value] : [],
-  )
-  const all = [
-    ...ofAll,
-    ...(owner ? [...addedAround(tracer), ...aboveAll(reading, owner)] : []),
-    ...route.handlers.slice(0, -1),
-  ]
-  for (const one of all) contract.guards.push(aroundAll(tracer, one, handler))
-  contract.guards.push(...decoratorsOf(tracer, handler))
-  const first =
-    owner?.is === 'type' ? allMethods(tracer, owner).filter(({ code }) => before.test(code.name)) : []
-  for (const one of first) contract.guards.push(guardOf(tracer, one))
-  if (owner?.is === 'type' && buildsOnStrict(tracer, owner)) contract.guards.push({ does: 'unknown' })
-  contract.guards.push(answererOf(tracer, handler))
-  // Whoever showed a key before that is the user, too.
-  for (const guard of contract.guards) guard.heedsEarlier ||= guard.by === ofVisitor
-  nameSession(contract, ...sessionsOf(tracer))
-  // A guard of a package may not say how users sign in.
-  const isUntold = hasLogin.in(tracer) && contract.guards.every(({ by }) => !by)
-  for (const guard of contract.guards) if (isUntold && guard.does === 'asks') guard.by = session
-}
-
-/** The program lets `flask_login` keep its users signed in. */
-const hasLogin = new Noted<true>()
-
-/** What a view does with a request before it reaches its method. */
-const before = /^(?:dispatch_request|prepare|before_request)$/
-
-/** `decorators = [login_required]` in a class, or in one above it, stands above all of its handlers. */
-const aboveAll = ({ tracer, route }: Reading, owner: Value): Value[] =>
-  ['decorators', 'method_decorators'].flatMap((name) => {
-    const said = oneOf(tracer.member(owner, name, route.module))
-    // `method_decorators = {'post': [login_required]}`
-    const own = said.is === 'object' ? said.members.get(route.method.toLowerCase()) : said
-    return itemsOf(own).map(oneOf)
-  })
-
-/** A decorator of a package hands over no arguments of its own. */
-const isForeign = ({ is }: Value): boolean => is === 'outside'
-
-/** `login_required(UserView.as_view('users'))`: the class, and what was put around it on some way or on all. */
-function opened(handler: Value): { one: Value; around: Value[] } {
-  const all = allOf(handler)
-  const type = all.find(({ is }) => is === 'type')
-  if (type) return { one: type, around: all.filter((other) => other !== type) }
-  const one = oneOf(handler)
-  const inner = one.is === 'outside' && one.args?.[0] ? opened(one.args[0]) : undefined
-  return inner?.one.is === 'type' ? { ...inner, around: [one, ...inner.around] } : { one, around: [] }
-}
-
-const addRoute = (
-  tracer: Tracing,
-  router: Router,
-  path: string,
-  named: Named,
-  handler: Value,
-  module: Module,
-  line: number,
-  method?: string,
-) => {
-  const { one, around } = opened(handler)
-  // `class Users(View): methods = ['GET', 'POST']`
-  const said = named.get('methods') ?? (one.is === 'type' ? tracer.member(one, 'methods', module) : undefined)
-  const methods = itemsOf(said).flatMap((of) => plainTextOf(of)?.toUpperCase() ?? [])
-  // A class without such methods is made into a view by code of the program.
-  const own = one.is === 'type' ? methodsIn(tracer, one, verbs) : []
-  // `class Show(View): def dispatch_request(self)` answers all methods with that.
-  const [single] = one.is === 'type' && own.length === 0 ? methodsIn(tracer, one, ['dispatch_request']) : []
-  const all: [string, Value][] =
-    own.length > 0
-      ? own.flatMap((of): [string, Value][] => {
-          const name = of.code.name.toUpperCase()
-          return methods.length === 0 || methods.includes(name) ? [[name, of]] : []
-        })
-      : (method ? [method] : methods.length > 0 ? methods : ['GET']).map((of) => [
-          of.toUpperCase(),
-          single ?? handler,
-        ])
-  // `!/admin/users`: a sign of programs whose blueprints let such a rule stand outside of their prefix.
-  const isWhole = path.startsWith('!/')
-  const home = isWhole ? Routers.of(tracer).make(style) : router
-  if (isWhole) router.add({ is: 'router', path: '', router: home, isWhole })
-  const defaults = membersOf(named.get('defaults'))
-  const called = {
-    name: endpointOf(named, one),
-    get spaces() {
-      return spacesOf(router)
-    },
-  }
-  for (const [of, answering] of all) {
-    const owner = one.is === 'type' ? one : undefined
-    const add = () =>
-      home.add({
-        is: 'route',
-        route: {
-          method: of,
-          path: isWhole ? path.slice(1) : path,
-          module,
-          line,
-          handlers: [...around, answering],
-          read: (reading) => {
-            const isPlain = owner && !named.has('defaults') && aboveAll(reading, owner).every(isForeign)
-            if (isPlain && answering.is === 'function' && failsAt(reading, answering, 0))
-              reading.contract.alwaysFails = true
-            else {
-              const isInPath = (name: string) => path.includes(`${name}>`)
-              read(reading, owner, (name) => (isInPath(name) ? undefined : defaults.get(name)))
-              noteForgery(reading, router, answering, owner)
-            }
-          },
-        },
-      })
-    naming(home, called, add)
-  }
-}
-
-/** `add_url_rule('/cars', 'cars', show)`, and else what the function is called */
-function endpointOf(named: Named, handler: Value): string | undefined {
-  const said = plainTextOf(named.get('endpoint'))
-  return said ?? (handler.is === 'function' ? shownBy(handler).code.name : undefined)
-}
-
-/** Blueprints have names, which stand before those of their functions. */
-const blueprintNames = new WeakMap<Router, string>()
-/** What a blueprint, or an extension around one, was put into. */
-const homes = new WeakMap<Router, Router>()
-
-function spacesOf(router: Router, depth = 0): string[] {
-  const [home, own] = [homes.get(router), blueprintNames.get(router)]
-  const outer = home && home !== router && depth < 10 ? spacesOf(home, depth + 1) : []
-  return own === undefined ? outer : [...outer, own]
-}
 
 /** `'/<org>' + rule if MANY_ORGS else rule`: what stands before an address on some ways alone is left out. */
 function ruleIn(value: Value | undefined): string {
@@ -461,47 +187,6 @@ const part =
     is: 'input' as const,
     input: contract[name],
   })
-
-const isEmptyText = (one: Value | undefined) => one?.is === 'text' && one.text === ''
-
-const response: Native = (call) => {
-  const made = responseTo(call)
-  const given = allOf(call.named.get('response') ?? call.args[0])
-  // What a handler gives on other ways can't be told; an answer that began as an empty text may be what was not reached.
-  const isOpen =
-    given.some((one) => partlyKnown(call.tracer).has(one)) ||
-    (given.some(isEmptyText) && call.tracer.contract.isUnfinished)
-  if (isOpen) partlyKnown(call.tracer).add(made)
-  return made
-}
-
-function responseTo(call: Call): Value {
-  const { tracer, args, named } = call
-  // `make_response(show())`, where that gives `(page, 200, headers)`
-  const parts = args.length === 1 && args[0]?.is === 'list' ? args[0].items : []
-  if (parts.length > 1 && statusOf(parts[1])) return responseTo({ ...call, args: parts })
-  const [given = named.get('response'), second] = args
-  // `if found is None: found = ''`
-  const telling = allOf(given).filter((one) => !isEmptyText(one))
-  if (given?.is === 'either' && telling.length > 0)
-    return eitherOf(telling.map((one) => responseTo({ ...call, args: [one, ...args.slice(1)] })))
-  const isOpen = telling.length === 0 && allOf(given).some((one) => partlyKnown(tracer).has(one))
-  const first = isOpen ? unknown : given
-  const inner = first && responseIn(first)
-  const status = statusOf(named.get('status') ?? second)
-  const data: MadeResponse = {
-    ...(inner ?? (first && { value: first })),
-    ...(status && { status }),
-    // `make_response(redirect('/'))` has no body.
-    ...((!inner || inner.mediaType) && {
-      mediaType:
-        plainTextOf(named.get('mimetype') ?? named.get('content_type')) ??
-        inner?.mediaType ??
-        (first?.is === 'text' ? 'text/html' : 'application/json'),
-    }),
-  }
-  return outside('response', { data })
-}
 
 export const flask: Framework = {
   style,

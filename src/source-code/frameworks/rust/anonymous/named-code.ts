@@ -6,6 +6,8 @@ import { parse, type Syntax } from '../../../syntax'
 import { textOfCode } from '../words'
 import type { Names, Walk } from './things'
 
+// What a name means in the function that is followed.
+
 export const typeNamed = ({ tracer, code, self }: Walk, name: string): Located<'type'> | undefined => {
   if (name === 'Self') return self
   const found = tracer.meanings.find(code.scope.module, name.replace(/<.*$/s, ''))
