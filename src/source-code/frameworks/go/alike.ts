@@ -38,10 +38,6 @@ function isSame(one: Value | undefined, other: Value | undefined): boolean {
   if (one?.is === 'text' && other?.is === 'text') return one.text === other.text
   if (one?.is === 'constant' && other?.is === 'constant') return one.value === other.value
   if (one?.is === 'unknown' && other?.is === 'unknown') return true
-  if (one?.is === 'list' && other?.is === 'list')
-    return (
-      one.items.length === other.items.length && one.items.every((item, at) => isSame(item, other.items[at]))
-    )
   return (
     one?.is === 'instance' &&
     other?.is === 'instance' &&

@@ -144,10 +144,6 @@ export const echo: Framework = {
       routerValue(describedApp, Routers.of(call.tracer).behind(call.args[0], style)),
     [`${describedApp}.Group`]: (call) =>
       routerValue(describedGroup, groupOf({ ...call, args: call.args.slice(1) })),
-    ...methodsOf([describedApp, describedGroup], {
-      Echo: (call) => routerValue('echo.Echo', routerOf(call)),
-      EchoGroup: (call) => routerValue('echo.Group', routerOf(call)),
-    }),
     ...methodsOf([...routers, describedApp, describedGroup], {
       ...Object.fromEntries(
         'GET POST PUT PATCH DELETE HEAD OPTIONS'.split(' ').map((name) => [name, route(name)]),

@@ -271,6 +271,7 @@ const byPath: Record<string, Does> = {
   },
   'http.Error': (way, [, message = unknown, status]) => answer(way, status, message),
   'http.NotFound': (way) => answer(way, plain(404)),
+  'render.NoContent': (way) => answer(way, plain(204)),
   'http.Redirect': (way, [, , to]) => redirect(way, to),
   'http.SetCookie': (way, [, cookie]) => {
     const [name, age] = ['Name', 'MaxAge'].map((one) =>
