@@ -15,7 +15,8 @@ import { placeControllers } from './django-ninja'
 import { verbs } from './django-ready'
 import { isInSettings } from './django-settings'
 import { after, included, type Listed, style, viewSetsOf } from './django-urls'
-import { addView, addViewSets } from './django-views'
+import { addViewSets } from './django-view-sets'
+import { addView } from './django-views'
 import { naming } from './route-names'
 
 // The lists of paths that a program is made of.

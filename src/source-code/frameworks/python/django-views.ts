@@ -9,6 +9,7 @@ import {
   type Located,
   type Module,
   membersOf,
+  type Outside,
   object,
   oneOf,
   outside,
@@ -21,9 +22,9 @@ import { demandsUser } from '../../sign-in/names'
 import { followedApart } from '../followed-apart'
 import { sourceOf } from '../handler-code'
 import { allMethods, methodNamed, methodOf } from '../marks'
-import type { Reading, Route, Router } from '../routes'
+import type { Reading, Router } from '../routes'
 import { failsAt } from './arguments'
-import { followView, noteKeys, readAction, readOwn } from './django-actions'
+import { followView, readAction, readOwn } from './django-actions'
 import { attribute, basesOf, foreignBases, typeOf } from './django-classes'
 import { noteForgery } from './django-forgery'
 import {
@@ -37,13 +38,11 @@ import {
 } from './django-packages'
 import { readPage } from './django-page-views'
 import { noteParsers } from './django-parsers'
-import { actionMethods, actionsOf, bulkMethods, pageMethods, ready, usual, verbs } from './django-ready'
+import { actionMethods, pageMethods, ready, usual, verbs } from './django-ready'
 import { renderAnswers } from './django-renderers'
 import { admit, askBehind, asksOnPage, isOfFramework, readPermissions } from './django-sign-in'
 import { answerToken, handsOutTokens } from './django-tokens'
-import { after, lookupOf, lostViewSets, type ViewSets } from './django-urls'
 import { responseIn } from './responses'
-import { nameRoute } from './route-names'
 
 // The routes of one view, and those of a set of them.
 
@@ -148,9 +147,19 @@ function isTurnedAway({ tracer, contract }: Reading, view: Located<'type'>): boo
 const isForever = (view: Value) => (view.is === 'outside' ? view.args?.[0] : undefined)
 
 /** What a view does itself: to change a part of something, the framework calls the method that changes all of it. */
-const answererOf = (tracer: Tracing, view: Located<'type'>, action: string) =>
+export const answererOf = (tracer: Tracing, view: Located<'type'>, action: string) =>
   methodNamed(tracer, view, action) ??
   (action === 'partial_update' ? methodNamed(tracer, view, 'update') : undefined)
+
+/** A view at its address. */
+interface Placed {
+  tracer: Tracing
+  /** The decorators around it. */
+  around: readonly string[]
+  /** The methods of HTTP that it answers with methods of its own. */
+  own: Set<string>
+  add(method: string, handler: Value, follow: (reading: Reading) => void): void
+}
 
 export function addView(
   tracer: Tracing,
@@ -166,117 +175,154 @@ export function addView(
   const { view: said, around, actions, methods } = opened(inPlaceOf(tracer, given))
   const only = asked ?? around.map(methodAskedBy).find(Boolean)
   const view = calledIn(tracer, said)
-  const add = (method: string, handler: Value, follow: (reading: Reading) => void) => {
-    if (!isAllowed(tracer, view, method, methods)) return
-    const read = (reading: Reading) => {
-      if (view.is === 'type' && isTurnedAway(reading, view)) {
-        reading.contract.alwaysFails = true
-        return
-      }
-      // Without a converter, it is a text.
-      for (const [, name] of reading.route.path.matchAll(/<(?:str:)?(\w+)>/g))
-        reading.contract.path.get(name!)
-      const asksThere = around.some((name) => asksOnPage.test(name))
-      if (!asksThere && around.some((name) => demandsUser.test(name)))
-        reading.contract.gaps.add('auth-unknown')
-      follow(reading)
-      // A form never comes with a GET; a helper that looks into one serves other methods, too.
-      if (method === 'GET') reading.contract.bodyTypes.delete(formType)
-      if (asksThere) admit(reading, 'session')
-      const type = view.is === 'type' ? view : undefined
-      const isRest = isOfFramework(tracer, view.is === 'function' ? view.code : undefined, type)
-      const isPage = view.is === 'outside' && view.path === answering && (view.data as Known).isPage
-      if (view.is !== 'outside' || isAccount(view.path) || isPage)
-        if (!isRest) noteForgery(reading, view, around)
-      noteParsers(reading, view, module)
-      renderAnswers(reading, view, module)
-    }
-    router.add({ is: 'route', route: { method, path, module, line, handlers: [handler], read } })
+  const place: Placed = {
+    tracer,
+    around,
+    own: new Set(),
+    add(method, handler, follow) {
+      if (!isAllowed(tracer, view, method, methods)) return
+      const read = (reading: Reading) => readAround(reading, view, around, module, follow)
+      router.add({ is: 'route', route: { method, path, module, line, handlers: [handler], read } })
+    },
   }
-  const addPages = (name: string) => {
-    for (const method of usual(pageMethods, name) ?? []) {
-      if (own.has(method)) continue
-      add(method, view, (reading) => {
-        readPermissions(reading, undefined, view.is === 'type' ? view : undefined)
-        // Views of Django itself ask nobody to sign in, unless a decorator around them or a class above does.
-        const isPlain =
-          view.is === 'outside' ? /^django\./.test(view.path) : view.is === 'type' && isOfDjango(tracer, view)
-        const { contract } = reading
-        if (
-          isPlain &&
-          around.length === 0 &&
-          contract.security.size === 0 &&
-          !contract.gaps.has('auth-unknown')
-        ) {
-          contract.isFollowed = true
-          admit(reading, 'public')
-        }
-        if (name.endsWith('RedirectView')) {
-          const forever = view.is === 'type' ? attribute(tracer, view, 'permanent') : isForever(view)
-          reading.contract.reply({ status: isTrue(forever) ? '301' : '302' })
-          return
-        }
-        if (view.is === 'type') readPage(reading, view, name)
-        reading.contract.reply({ schema: { type: 'string' }, mediaType: 'text/html' })
-        // A form that is right leads to another page, unless the view says what it does then.
-        const own =
-          view.is === 'type' && method === 'POST' ? methodNamed(tracer, view, 'form_valid') : undefined
-        const answers = own
-          ? allOf(tracer.call(own, [outside('django.form')], own.scope.module)).map(responseIn)
-          : []
-        for (const one of answers) if (one) reading.contract.reply(one)
-        if (method === 'POST' && (answers.length === 0 || answers.includes(undefined))) {
-          // To delete something, nothing has to be right.
-          if (name.endsWith('DeleteView')) reading.contract.replies.length = 0
-          reading.contract.reply({ status: '302' })
-        }
-      })
-    }
-  }
-  const own = new Set<string>()
-  if (view.is === 'function') {
-    for (const method of only ? [only] : methodsOfFunction(tracer, view)) {
-      add(method, view, (reading) => {
+  if (view.is === 'function')
+    for (const method of only ? [only] : methodsOfFunction(tracer, view))
+      place.add(method, view, (reading) => {
         readPermissions(reading, view.code, undefined)
         followView(reading)
         askBehind(reading, view)
       })
-    }
-  }
-  const foreign = view.is === 'outside' ? view.path.split('.').at(-1)! : ''
-  if (handsOutTokens(foreign)) add('POST', view, (reading) => answerToken(reading, foreign))
-  else if (view.is === 'outside') {
-    const known = view.path === answering ? (view.data as Known) : undefined
-    const who = known ? known.who : admitted(view.path)
-    // `TemplateView.as_view(template_name='about.html')`
-    if (!known && usual(pageMethods, view.path)) addPages(view.path)
-    else
-      for (const method of known
-        ? [known.method]
-        : view.data === undefined
-          ? only
-            ? [only]
-            : methodsOfForeign(view.path)
-          : [])
-        add(method, view, (reading) => {
-          admit(reading, who)
-          if (known) answerPage(reading, known)
-          else showAs(reading, view.path)
-        })
-  }
+  if (view.is === 'outside') addForeign(place, view, only)
   if (view.is !== 'type') return
   if (actions) {
-    for (const [method, action] of membersOf(actions)) {
-      const name = plainTextOf(action) ?? ''
-      const own = methodNamed(tracer, view, name)
-      const read = (reading: Reading) =>
-        own && !Object.hasOwn(actionMethods, name)
-          ? readOwn(reading, view, own)
-          : readAction(reading, view, name, own)
-      add(method.toUpperCase(), own ?? view, read)
-    }
+    addActions(place, view, actions)
     return
   }
+  addOwnMethods(place, view, hasMore)
+  const other = place.own.size === 0 ? handedOnBy(tracer, view) : undefined
+  if (other && other.code !== view.code) {
+    addView(tracer, router, path, other, line, module, asked)
+    return
+  }
+  addUsual(place, view)
+  addInherited(place, view)
+}
+
+/** Follows a view, and notes what its decorators, its form and its settings say beside it. */
+function readAround(
+  reading: Reading,
+  view: Value,
+  around: readonly string[],
+  module: Module,
+  follow: (reading: Reading) => void,
+): void {
+  const { tracer, contract, route } = reading
+  if (view.is === 'type' && isTurnedAway(reading, view)) {
+    contract.alwaysFails = true
+    return
+  }
+  // Without a converter, it is a text.
+  for (const [, name] of route.path.matchAll(/<(?:str:)?(\w+)>/g)) contract.path.get(name!)
+  const asksThere = around.some((name) => asksOnPage.test(name))
+  if (!asksThere && around.some((name) => demandsUser.test(name))) contract.gaps.add('auth-unknown')
+  follow(reading)
+  // A form never comes with a GET; a helper that looks into one serves other methods, too.
+  if (route.method === 'GET') contract.bodyTypes.delete(formType)
+  if (asksThere) admit(reading, 'session')
+  const type = view.is === 'type' ? view : undefined
+  const isRest = isOfFramework(tracer, view.is === 'function' ? view.code : undefined, type)
+  const isPage = view.is === 'outside' && view.path === answering && (view.data as Known).isPage
+  if (!isRest && (view.is !== 'outside' || isAccount(view.path) || isPage)) noteForgery(reading, view, around)
+  noteParsers(reading, view, module)
+  renderAnswers(reading, view, module)
+}
+
+/** Pages that the framework shows by itself: `ListView`, `TemplateView.as_view(template_name='about.html')`. */
+function addPages(place: Placed, view: Value, name: string): void {
+  for (const method of usual(pageMethods, name) ?? [])
+    if (!place.own.has(method))
+      place.add(method, view, (reading) => readUsualPage(reading, place, view, name, method))
+}
+
+function readUsualPage(
+  reading: Reading,
+  { tracer, around }: Placed,
+  view: Value,
+  name: string,
+  method: string,
+): void {
+  const { contract } = reading
+  const type = view.is === 'type' ? view : undefined
+  readPermissions(reading, undefined, type)
+  // Views of Django itself ask nobody to sign in, unless a decorator around them or a class above does.
+  const isPlain = view.is === 'outside' ? /^django\./.test(view.path) : type && isOfDjango(tracer, type)
+  const isAsked = around.length > 0 || contract.security.size > 0 || contract.gaps.has('auth-unknown')
+  if (isPlain && !isAsked) {
+    contract.isFollowed = true
+    admit(reading, 'public')
+  }
+  if (name.endsWith('RedirectView')) {
+    const forever = type ? attribute(tracer, type, 'permanent') : isForever(view)
+    contract.reply({ status: isTrue(forever) ? '301' : '302' })
+    return
+  }
+  if (type) readPage(reading, type, name)
+  contract.reply({ schema: { type: 'string' }, mediaType: 'text/html' })
+  if (method !== 'POST') return
+  // A form that is right leads to another page, unless the view says what it does then.
+  const own = type && methodNamed(tracer, type, 'form_valid')
+  const answers = own
+    ? allOf(tracer.call(own, [outside('django.form')], own.scope.module)).map(responseIn)
+    : []
+  for (const one of answers) if (one) contract.reply(one)
+  if (answers.length > 0 && !answers.includes(undefined)) return
+  // To delete something, nothing has to be right.
+  if (name.endsWith('DeleteView')) contract.replies.length = 0
+  contract.reply({ status: '302' })
+}
+
+/** A view of a package. */
+function addForeign(place: Placed, view: Outside, only: string | undefined): void {
+  const name = view.path.split('.').at(-1)!
+  if (handsOutTokens(name)) {
+    place.add('POST', view, (reading) => answerToken(reading, name))
+    return
+  }
+  if (view.path === answering) {
+    const known = view.data as Known
+    place.add(known.method, view, (reading) => {
+      admit(reading, known.who)
+      answerPage(reading, known)
+    })
+    return
+  }
+  if (usual(pageMethods, view.path)) {
+    addPages(place, view, view.path)
+    return
+  }
+  if (view.data !== undefined) return
+  for (const method of only ? [only] : methodsOfForeign(view.path))
+    place.add(method, view, (reading) => {
+      admit(reading, admitted(view.path))
+      showAs(reading, view.path)
+    })
+}
+
+/** `OrderViewSet.as_view({'get': 'list', 'post': 'create'})` */
+function addActions({ tracer, add }: Placed, view: Located<'type'>, actions: Value): void {
+  for (const [method, action] of membersOf(actions)) {
+    const name = plainTextOf(action) ?? ''
+    const own = methodNamed(tracer, view, name)
+    const read = (reading: Reading) =>
+      own && !Object.hasOwn(actionMethods, name)
+        ? readOwn(reading, view, own)
+        : readAction(reading, view, name, own)
+    add(method.toUpperCase(), own ?? view, read)
+  }
+}
+
+/** `def get(self, request)` */
+function addOwnMethods({ tracer, own, add }: Placed, view: Located<'type'>, hasMore: boolean): void {
   for (const name of verbs) {
     const method = methodNamed(tracer, view, name)
     if (!method) continue
@@ -287,49 +333,47 @@ export function addView(
       else readOwn(reading, view, method)
     })
   }
-  const other = own.size === 0 ? handedOnBy(tracer, view) : undefined
-  if (other && other.code !== view.code) {
-    addView(tracer, router, path, other, line, module, asked)
-    return
-  }
-  for (const base of basesOf(tracer, view)) {
+}
+
+/** What the frameworks' own classes answer: `ListCreateAPIView`, `FormView`. */
+function addUsual(place: Placed, view: Located<'type'>): void {
+  for (const base of basesOf(place.tracer, view)) {
     for (const [method, action] of usual(ready, base) ?? []) {
-      if (own.has(method)) continue
+      if (place.own.has(method)) continue
       // `def list(self, request)` of the view's own answers for it.
-      const answering = answererOf(tracer, view, action)
-      add(method, answering ?? view, (reading) => readAction(reading, view, action, answering))
+      const answering = answererOf(place.tracer, view, action)
+      place.add(method, answering ?? view, (reading) => readAction(reading, view, action, answering))
     }
-    addPages(base)
+    addPages(place, view, base)
   }
-  addInherited()
+}
 
-  /** What a class changes of a view of a package says what that does: it shows a page, or a form. */
-  function methodsShown(): string[] {
-    const has = (name: RegExp) =>
-      allMethods(tracer, view as Located<'type'>).some((one) => name.test(one.code.name))
-    if (has(/^(?:get_form\w*|form_(?:in)?valid)$/)) return ['GET', 'POST']
-    return has(/^get_context_data$/) ? ['GET'] : []
-  }
+/** What a class changes of a view of a package says what that does: it shows a page, or a form. */
+function methodsShown(tracer: Tracing, view: Located<'type'>): string[] {
+  const has = (name: RegExp) => allMethods(tracer, view).some((one) => name.test(one.code.name))
+  if (has(/^(?:get_form\w*|form_(?:in)?valid)$/)) return ['GET', 'POST']
+  return has(/^get_context_data$/) ? ['GET'] : []
+}
 
-  /** `class Login(TokenObtainPairView)` only changes how a view of a package answers. */
-  function addInherited(): void {
-    for (const base of foreignBases(tracer, view as Located<'type'>)) {
-      const token = base.split('.').at(-1)!
-      const letIn = handsOutTokens(token)
-      const methods = isWhole(base) ? [...new Set([...methodsOfForeign(base), ...methodsShown()])] : []
-      if (letIn && own.size === 0)
-        add('POST', view, (reading) => answerToken(reading, token, view as Located<'type'>))
-      // Beside methods of its own, only what surely answers several has others left.
-      else if (!letIn && (own.size === 0 || methods.length > 1 || methodsShown().length > 0))
-        for (const method of methods)
-          if (!own.has(method))
-            add(method, view, (reading) => {
-              const isPlain = isAccount(base) && !changesForm(tracer, view as Located<'type'>)
-              if (isPlain) showAs(reading, base)
-              // What is changed may ask for more.
-              admit(reading, isPlain || admitted(base) === 'session' ? admitted(base) : undefined)
-            })
+/** `class Login(TokenObtainPairView)` only changes how a view of a package answers. */
+function addInherited({ tracer, own, add }: Placed, view: Located<'type'>): void {
+  const shown = methodsShown(tracer, view)
+  for (const base of foreignBases(tracer, view)) {
+    const token = base.split('.').at(-1)!
+    if (handsOutTokens(token)) {
+      if (own.size === 0) add('POST', view, (reading) => answerToken(reading, token, view))
+      continue
     }
+    const methods = isWhole(base) ? [...new Set([...methodsOfForeign(base), ...shown])] : []
+    // Beside methods of its own, only what surely answers several has others left.
+    if (own.size > 0 && methods.length < 2 && shown.length === 0) continue
+    for (const method of methods.filter((one) => !own.has(one)))
+      add(method, view, (reading) => {
+        const isPlain = isAccount(base) && !changesForm(tracer, view)
+        if (isPlain) showAs(reading, base)
+        // What is changed may ask for more.
+        admit(reading, isPlain || admitted(base) === 'session' ? admitted(base) : undefined)
+      })
   }
 }
 
@@ -347,114 +391,9 @@ const isWhole = (name: string) =>
   /\w\w(?<!API)View$|SpectacularAPIView$/.test(name) && !usual(ready, name) && !usual(pageMethods, name)
 
 /** `@action(detail=True)`, whatever this file calls it. */
-function addsAction(tracer: Tracing, name: string, module: Module): boolean {
+export function addsAction(tracer: Tracing, name: string, module: Module): boolean {
   const meant = tracer.names.find(module, name, 'value')
   return /(?:^|\.)(?:action|(?:detail|list)_route)$/.test(meant?.is === 'outside' ? meant.path : name)
-}
-
-export function addViewSets(
-  tracer: Tracing,
-  router: Router,
-  before: string,
-  { entries, end, routes, isBulk, above }: ViewSets,
-  spaces: readonly string[] = [],
-): void {
-  for (const { prefix, views, line, module, name: called, above: outer } of entries) {
-    const view = oneOf(views)
-    const foreign = view.is === 'outside' ? actionsOf(view.path.split('.').at(-1)!) : []
-    if (foreign.length > 0) {
-      const read = ({ contract }: Reading) => contract.gaps.add('auth-unknown')
-      for (const [method, isDetail] of foreign.flatMap((name) => [actionMethods[name]!])) {
-        const path = `${after(before, prefix)}${isDetail ? '/<id>' : ''}${end}`
-        router.add({ is: 'route', route: { method, path, module, line, handlers: [view], read } })
-      }
-      continue
-    }
-    if (view.is !== 'type') {
-      lostViewSets(tracer).set(module.path, line)
-      continue
-    }
-    const lookup = lookupOf(tracer, view)
-    const own = lookup === 'pk' ? 'id' : lookup
-    const start = after(before, prefix)
-    const detail = `${start}/<${own}>`
-    const add = (
-      method: string,
-      path: string,
-      handler: Value,
-      follow: (reading: Reading) => void,
-      action?: string,
-    ) => {
-      if (!isAllowed(tracer, view, method)) return
-      const route: Route = {
-        ...{ method, path: `${path}${end}`, module, line, handlers: [handler] },
-        read: (reading) => {
-          for (const [, name] of path.matchAll(/<(\w+)>/g)) reading.contract.path.get(name!)
-          follow(reading)
-          noteParsers(reading, view, module)
-          renderAnswers(reading, view, module)
-          noteKeys(reading, new Map([...(above ?? []), ...(outer ?? []), [own, view]]))
-        },
-      }
-      if (called !== undefined && action) nameRoute(route, { name: `${called}-${action}`, spaces })
-      router.add({ is: 'route', route })
-    }
-    const inherited = new Set(basesOf(tracer, view).flatMap(actionsOf))
-    const placeOf = (url: string, name = '') =>
-      after(
-        before,
-        url
-          .replace('{prefix}', prefix)
-          .replace('{lookup}', detail.slice(start.length + 1))
-          .replace('{url_path}', name),
-      )
-    for (const { url, actions } of routes ?? []) {
-      for (const [method, said] of actions ?? []) {
-        const name = plainTextOf(said) ?? ''
-        const own = inherited.has(name) ? answererOf(tracer, view, name) : methodNamed(tracer, view, name)
-        if (own || inherited.has(name))
-          add(method.toUpperCase(), placeOf(url), own ?? view, (reading) =>
-            readAction(reading, view, name, own),
-          )
-      }
-    }
-    const usualPlaces = routes ? {} : { ...actionMethods, ...(isBulk && bulkMethods) }
-    for (const [name, [method, isDetail]] of Object.entries(usualPlaces)) {
-      const own = inherited.has(name) ? answererOf(tracer, view, name) : methodNamed(tracer, view, name)
-      if (!own && !inherited.has(name)) continue
-      add(
-        method,
-        isDetail ? detail : start,
-        own ?? view,
-        (reading) => readAction(reading, view, name, own),
-        isDetail ? 'detail' : 'list',
-      )
-    }
-    for (const method of allMethods(tracer, view)) {
-      const { code } = method
-      const mark = code.marks.find(({ name }) => addsAction(tracer, name, method.scope.module))
-      if (!mark) continue
-      const said = new Map(mark.args.map((one) => [one.name, tracer.evaluate(one.value, view.module.scope)]))
-      const methods = itemsOf(said.get('methods')).flatMap((one) => plainTextOf(one) ?? [])
-      const name = plainTextOf(said.get('url_path')) ?? code.name
-      const action = plainTextOf(said.get('url_name')) ?? code.name.replaceAll('_', '-')
-      const isDetail = isTrue(said.get('detail')) || mark.name.endsWith('detail_route')
-      const place = routes?.find((one) => !one.actions && one.isDetail === isDetail)
-      if (routes && !place) continue
-      const path = place ? placeOf(place.url, name) : `${isDetail ? detail : start}/${name}`
-      for (const one of methods.length > 0 ? methods : ['get']) {
-        add(one.toUpperCase(), path, method, (reading) => readOwn(reading, view, method), action)
-      }
-      // `@password.mapping.delete` adds a method to the action of that name.
-      for (const other of allMethods(tracer, view)) {
-        for (const { name: said } of other.code.marks) {
-          const [owner, , verb] = said.split('.')
-          if (owner !== code.name || !said.startsWith(`${owner}.mapping.`) || !verb) continue
-          add(verb.toUpperCase(), path, other, (reading) => readOwn(reading, view, other), action)
-        }
-      }
-    }
-  }
 }
 
 export function mappingOf(tracer: Tracing, { code, scope }: Located<'function'>): Value | undefined {
@@ -466,7 +405,7 @@ export function mappingOf(tracer: Tracing, { code, scope }: Located<'function'>)
 }
 
 /** `http_method_names = ['get', 'head']` refuses all others. */
-function isAllowed(tracer: Tracing, view: Value, method: string, asked?: Value): boolean {
+export function isAllowed(tracer: Tracing, view: Value, method: string, asked?: Value): boolean {
   const said = view.is === 'type' ? itemsOf(asked ?? attribute(tracer, view, 'http_method_names')) : []
   const names = said.flatMap((one) => plainTextOf(one) ?? [])
   return method === '*' || names.length === 0 || names.includes(method.toLowerCase())
