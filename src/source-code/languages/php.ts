@@ -4,23 +4,22 @@ import {
   type Expression,
   type Field,
   type FunctionCode,
-  type Import,
   type Mark,
   named,
   nothing,
   type Parameter,
   type Pattern,
-  returnedIn,
   type SourceCode,
   type Statement,
-  type Type,
   type TypeCode,
   type Way,
 } from '../code'
 import type { Syntax } from '../syntax'
 import { annotationsIn } from './php-annotations'
+import { noteInjected, sharing, withDocumented } from './php-classes'
 import { columnType } from './php-columns'
 import { commentsAbove, documented, propertiesIn, withItems } from './php-docs'
+import { bare, importsOf, isLeftOut, markName, type } from './php-types'
 import {
   binary,
   docsOf,
@@ -65,25 +64,6 @@ function readSpace(node: Syntax, code: SourceCode): void {
 
 const isDoc = (text: string) => text.startsWith('/**')
 
-/** `$user` and `user` are told apart by where they stand. */
-const bare = (node: Syntax | undefined) => (node?.text ?? '').replace(/^\$/, '')
-
-function importsOf(node: Syntax): Import[] {
-  const group = node.get('body')
-  const prefix = group ? `${node.first('namespace_name')?.text ?? ''}\\` : ''
-  return (group ?? node).every('namespace_use_clause').map((one) => {
-    const path = `${prefix}${one.children.find((part) => /name$/.test(part.type) && part.field !== 'alias')?.text ?? ''}`
-    const cut = path.lastIndexOf('\\')
-    const imported = path.slice(cut + 1)
-    return {
-      local: one.get('alias')?.text ?? imported,
-      imported,
-      from: path.slice(0, Math.max(cut, 0)).replace(/^\\/, ''),
-      line: one.line,
-    }
-  })
-}
-
 const marksOf = (node: Syntax): Mark[] =>
   (node.get('attributes')?.children ?? [])
     .flatMap((group) => group.every('attribute'))
@@ -92,9 +72,6 @@ const marksOf = (node: Syntax): Mark[] =>
       args: argumentsOf(one.get('parameters')),
       line: one.line,
     }))
-
-/** `OA\\Delete` only describes an operation, and `Rest\\Delete` makes one. */
-const markName = (name: string) => (name.startsWith('OA\\') ? name : name.split('\\').at(-1)!)
 
 const argumentsOf = (node: Syntax | undefined): Argument[] =>
   (node?.every('argument') ?? []).map((one) => {
@@ -201,16 +178,6 @@ function assigned(node: Syntax, comment?: string): Statement[] {
     ? [{ is: 'let', to: pattern(left), value, ...(told && { told }) }]
     : [{ is: 'set', to: expression(left), value }]
 }
-
-/** `function () use (&$role) { $role = … }` puts it into the variable around it. */
-const sharing = (body: readonly Statement[], names: readonly string[]): Statement[] =>
-  body.map((one): Statement => {
-    if (one.is === 'let' && typeof one.to === 'string' && names.includes(one.to))
-      return { is: 'set', to: { is: 'name', name: one.to }, value: one.value ?? nothing }
-    if (one.is === 'block' || one.is === 'each') return { ...one, body: sharing(one.body, names) }
-    if (one.is !== 'ways') return one
-    return { ...one, ways: one.ways.map((way) => ({ ...way, body: sharing(way.body, names) })) }
-  })
 
 function pattern(node: Syntax | undefined): Pattern {
   if (node?.type !== 'list_literal') return bare(node)
@@ -349,26 +316,6 @@ function typeCode(node: Syntax, doc?: string, comment?: string): TypeCode {
   return code
 }
 
-/**
- * `$this->orders = $orders` in a constructor: what is injected there says the type of a property that tells none, and
- * more of one that stands in a class above.
- */
-function noteInjected({ fields, methods }: TypeCode): void {
-  const maker = methods.find(({ name }) => name === 'constructor')
-  for (const { type, name } of maker?.parameters ?? []) {
-    const isClass = type?.is === 'named' && /(?:^|\\)[A-Z]\w*$/.test(type.name)
-    for (const one of isClass ? maker!.body : []) {
-      if (one.is !== 'set' || one.to.is !== 'member' || one.value.is !== 'name' || one.value.name !== name)
-        continue
-      const { of, name: property } = one.to
-      if (of.is !== 'name' || of.name !== 'this') continue
-      const own = fields.find((field) => field.name === property)
-      if (own) own.type ??= type
-      else fields.push({ name: property, type, hidden: true, marks: [] })
-    }
-  }
-}
-
 /** `__construct(public string $name)` makes a property, too. */
 function promoted(node: Syntax | undefined, comment: string | undefined): Field[] {
   const own = commentsAbove(node?.children ?? [])
@@ -386,23 +333,6 @@ function promoted(node: Syntax | undefined, comment: string | undefined): Field[
       ...(/private|protected/.test(one.get('visibility')?.text ?? '') && { hidden: true }),
     }
   })
-}
-
-/** What the comment of a function says of its lists. */
-function withDocumented(code: FunctionCode, comment: string | undefined): FunctionCode {
-  const told = documented(code.returns, comment, '@return')
-  const isVoid = told?.is === 'named' && told.name === 'void'
-  // `@return void` above a function that returns something all the same
-  const isNothing = isVoid && !returnedIn(code.body).some(Boolean)
-  return {
-    ...code,
-    ...(isNothing && { returns: told }),
-    ...(told && told !== code.returns && !isVoid && { told }),
-    parameters: code.parameters.map((one) => {
-      const said = documented(one.type, comment, `@param $${one.name}`)
-      return { ...one, ...(said && said !== one.type && { told: said }) }
-    }),
-  }
 }
 
 function elements(node: Syntax): Expression {
@@ -652,23 +582,4 @@ function changed(node: Syntax): { to: Expression; value: Expression } {
   const to = expression(node.get('left'))
   const operator = node.get('operator')?.text.slice(0, -1) ?? ''
   return { to, value: binary(operator, to, expression(node.get('right'))) }
-}
-
-/** `int|Optional $price`: a package has this word for what a request may lack. */
-const isLeftOut = (name: string) => /(?:^|\|\s*|\\)Optional(?=$|\s*\|)/.test(name)
-
-function type(node: Syntax | undefined): Type {
-  if (!node) return { is: 'unknown' }
-  switch (node.type) {
-    case 'optional_type':
-      return { is: 'nullable', of: type(node.children[0]) }
-    case 'union_type': {
-      const parts = node.children.filter(({ text }) => !isLeftOut(text)).map(type)
-      const rest = parts.filter((one) => !(one.is === 'named' && one.name === 'null'))
-      const either: Type = rest.length === 1 ? rest[0]! : { is: 'either', of: rest }
-      return rest.length < parts.length ? { is: 'nullable', of: either } : either
-    }
-    default:
-      return named(node.text)
-  }
 }

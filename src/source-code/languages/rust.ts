@@ -3,12 +3,8 @@ import {
   type Expression,
   type Field,
   type FunctionCode,
-  type Import,
   type Mark,
-  named,
   nothing,
-  type Parameter,
-  type Pattern,
   type SourceCode,
   type Statement,
   type Type,
@@ -26,7 +22,10 @@ import {
   numberOf,
   unescaped,
 } from './reading'
+import { importsOf, importsWithin } from './rust-imports'
 import { jsonAsRust, jsonNull, jsonObject } from './rust-json'
+import { isOwnChoice, namesIn, takenOut } from './rust-patterns'
+import { parametersOf, pattern, self, type, typeNames, typeSent, within } from './rust-types'
 
 export function readRust(root: Syntax): SourceCode {
   const code: SourceCode = { space: '', imports: [], body: [], modules: [] }
@@ -58,21 +57,6 @@ function isOfTests({ name, args }: Mark): boolean {
   const said = JSON.stringify(args)
   return name === 'cfg' && said.includes('"test"') && !/"(?:not|any)"/.test(said)
 }
-
-/** Functions may bring in names for themselves; those of the file go first. */
-const importsWithin = (nodes: readonly Syntax[]): Import[] =>
-  nodes.flatMap((node) => {
-    const body = /^(?:function|impl)_item$/.test(node.type) ? node.get('body') : undefined
-    const own = body?.type === 'block' && /\buse\s/.test(body.text) ? usesIn(body) : []
-    return [
-      ...own.flatMap((one) => importsOf(one.get('argument'), '', one.line)),
-      ...(body?.type === 'declaration_list' ? importsWithin(body.children) : []),
-    ].filter(({ local }) => local !== '*')
-  })
-
-/** `if is_locked { use web::auth::login; … }` */
-const usesIn = ({ children }: Syntax): Syntax[] =>
-  children.flatMap((one) => (one.type === 'use_declaration' ? [one] : usesIn(one)))
 
 const isDoc = (text: string) => /^(?:\/\/\/|\/\*\*)/.test(text)
 
@@ -149,36 +133,6 @@ const argumentsOf = (node: Syntax | undefined): Argument[] =>
     if (one.type !== 'assignment_expression') return [{ value: expression(one) }]
     return [{ name: one.get('left')?.text ?? '', value: expression(one.get('right')) }]
   })
-
-function importsOf(node: Syntax | undefined, path: string, line: number): Import[] {
-  if (!node) return []
-  const inside = (name: string | undefined) => (path && name ? `${path}::${name}` : (name ?? path))
-  switch (node.type) {
-    case 'scoped_use_list':
-      return (node.get('list')?.children ?? []).flatMap((one) =>
-        importsOf(one, inside(node.get('path')?.text), line),
-      )
-    case 'use_list':
-      return node.children.flatMap((one) => importsOf(one, path, line))
-    case 'use_wildcard':
-      return [{ local: '*', imported: '*', from: inside(node.children[0]?.text), line }]
-    case 'use_as_clause': {
-      const [one] = importsOf(node.get('path'), path, line)
-      return one ? [{ ...one, local: node.get('alias')?.text ?? one.local }] : []
-    }
-    case 'self': {
-      const parts = path.split('::')
-      const name = parts.at(-1)!
-      return [{ local: name, imported: name, from: parts.slice(0, -1).join('::'), line }]
-    }
-    case 'scoped_identifier': {
-      const name = node.get('name')?.text ?? ''
-      return [{ local: name, imported: name, from: inside(node.get('path')?.text), line }]
-    }
-    default:
-      return [{ local: node.text, imported: node.text, from: path, line }]
-  }
-}
 
 const block = (node: Syntax | undefined): Statement[] =>
   marked(node?.children ?? []).flatMap(([one, marks]) => statement(one, marks))
@@ -288,19 +242,6 @@ function statement(node: Syntax, marks: Mark[] = [], doc?: string): Statement[] 
   }
 }
 
-/** The type whose methods are being read, which they call `Self`. */
-let self: Syntax | undefined
-
-function within<Result>(type: Syntax | undefined, read: () => Result): Result {
-  const before = self
-  self = type
-  try {
-    return read()
-  } finally {
-    self = before
-  }
-}
-
 function methods(node: Syntax): Statement[] {
   const owner = type(node.get('type') ?? node.get('name'))
   const name = owner.is === 'named' ? owner.name : ''
@@ -337,42 +278,6 @@ function condition(node: Syntax | undefined): Statement[] {
   return node ? [{ is: 'do', value: expression(node) }] : []
 }
 
-function pattern(node: Syntax | undefined): Pattern {
-  if (!node) return ''
-  switch (node.type) {
-    // `Path(id)` takes one thing out of its wrapping.
-    case 'tuple_struct_pattern': {
-      const inner = node.children.filter((one) => one.field !== 'type')
-      return inner.length === 1 ? pattern(inner[0]) : { items: inner.map(pattern) }
-    }
-    case 'tuple_pattern':
-      return { items: node.children.map(pattern) }
-    case 'struct_pattern':
-      return {
-        fields: node.every('field_pattern').map((one) => {
-          const key = one.get('name')?.text ?? ''
-          const inner = one.get('pattern')
-          return { key, to: inner ? pattern(inner) : key }
-        }),
-      }
-    case 'mut_pattern':
-    case 'ref_pattern':
-    case 'reference_pattern':
-      return pattern(node.children.at(-1))
-    default:
-      return node.text
-  }
-}
-
-/** `#[cfg(feature = "signed")] T: Signs, #[cfg(not(feature = "signed"))] T: Lists` is one. */
-const typeNames = (node: Syntax): string[] => [
-  ...new Set(
-    (node.get('type_parameters')?.children ?? []).flatMap((one) =>
-      one.type === 'type_parameter' ? [one.get('name')?.text ?? ''] : [],
-    ),
-  ),
-]
-
 function functionCode(node: Syntax, marks: Mark[], doc?: string): FunctionCode {
   const returns = node.get('return_type')
   return {
@@ -386,16 +291,6 @@ function functionCode(node: Syntax, marks: Mark[], doc?: string): FunctionCode {
     exported: node.first('visibility_modifier') !== undefined,
   }
 }
-
-const parametersOf = (node: Syntax | undefined): Parameter[] =>
-  (node?.children ?? []).flatMap((one): Parameter[] => {
-    if (one.type === 'self_parameter' || one.type.endsWith('comment') || one.type === 'attribute_item')
-      return []
-    const to = pattern(one.type === 'parameter' ? one.get('pattern') : one)
-    const noted = one.get('type')
-    const name = typeof to === 'string' ? to : ''
-    return [{ name, ...(!name && { to }), ...(noted && { type: type(noted) }), marks: [] }]
-  })
 
 function typeCode(node: Syntax, marks: Mark[], doc?: string): TypeCode {
   const sort = node.type === 'enum_item' ? 'enum' : node.type === 'type_item' ? 'alias' : 'class'
@@ -428,13 +323,6 @@ function typeCode(node: Syntax, marks: Mark[], doc?: string): TypeCode {
   if (inner?.type === 'ordered_field_declaration_list')
     return { ...code, sort: 'alias', type: typeSent(code.marks) ?? membersOf(inner) }
   return { ...code, fields: fieldsOf(inner) }
-}
-
-/** `#[serde(into = "ShortId")] struct CarId(u64)` */
-function typeSent(marks: readonly Mark[]): Type | undefined {
-  const said = marks.filter(({ name }) => name === 'serde').flatMap(({ args }) => args)
-  const into = said.find(({ name }) => name === 'into')?.value
-  return into?.is === 'text' ? named(into.value) : undefined
 }
 
 function membersOf(node: Syntax): Type {
@@ -617,34 +505,6 @@ function pairsIn({ children }: Syntax): Expression | undefined {
   return { is: 'object', entries }
 }
 
-/** `Ok(user) => …`: what was matched goes on under that name. */
-function namesIn(matched: Expression, arm: Syntax): Statement[] {
-  const named = arm.get('pattern')?.children[0]
-  if (named?.type !== 'tuple_struct_pattern') return []
-  // `Err(response) => …` is another thing than what the same call gives when all goes well.
-  const isError = /^Err\b/.test(named.text)
-  const value = isError ? nothing : takenOut(heldIn(matched, named.get('type')), named)
-  return [{ is: 'let', to: pattern(named), value }]
-}
-
-/** `Answer::Page(page) => …`: what that choice of a type holds. */
-const heldIn = (matched: Expression, choice: Syntax | undefined): Expression =>
-  choice && isOwnChoice(choice)
-    ? { is: 'member', of: matched, name: choice.get('name')?.text ?? '' }
-    : matched
-
-/** `Answer::Page`, `Self::Ok`, and not `Poll::Ready` */
-const isOwnChoice = ({ type, text }: Syntax): boolean =>
-  /^scoped_(?:type_)?identifier$/.test(type) &&
-  (text.startsWith('Self::') ||
-    !/::(?:[a-z]\w*|Ok|Err|Some|Ready|Success|Left|Right|Borrowed|Owned)$/.test(text))
-
-/** `if let Some(user) = found`, `Ok(Some(user)) => …`: what that names is there. */
-const takenOut = (value: Expression, named: Syntax | undefined): Expression =>
-  named && /^(?:Ok\()?Some\(/.test(named.text)
-    ? { is: 'call', to: { is: 'member', of: value, name: 'unwrap' }, args: [], line: named.line }
-    : value
-
 /** Whether an arm of `match` is meant; `nothing` where only the running program knows. */
 function testOf(matched: Syntax | undefined, arm: Syntax | undefined): Expression | undefined {
   if (arm?.get('condition')) return nothing
@@ -723,35 +583,4 @@ function formatted([first, ...rest]: Argument[]): Expression {
     return rest.shift()?.value ?? nothing
   })
   return { is: 'joined', parts }
-}
-
-function type(node: Syntax | undefined): Type {
-  if (!node) return { is: 'unknown' }
-  switch (node.type) {
-    case 'generic_type':
-    case 'generic_type_with_turbofish': {
-      const name = (node.get('type')?.text ?? '').split('::').at(-1)!
-      const of = (node.get('type_arguments')?.children ?? [])
-        .filter((one) => one.type !== 'lifetime')
-        .map(type)
-      return named(name, of)
-    }
-    case 'reference_type':
-    case 'pointer_type':
-      return type(node.get('type'))
-    case 'array_type':
-      return node.get('element')?.text === 'u8'
-        ? named('[u8]')
-        : { is: 'list', of: type(node.get('element') ?? node.children[0]) }
-    case 'tuple_type':
-      return { is: 'tuple', of: node.children.map(type) }
-    case 'unit_type':
-      return named('()')
-    case 'abstract_type':
-    case 'dynamic_type':
-    case 'bounded_type':
-      return named(`impl ${(node.get('trait') ?? node.children[0])?.text ?? ''}`)
-    default:
-      return node.text === 'Self' && self ? type(self) : named(node.text)
-  }
 }
