@@ -24,6 +24,7 @@ import {
 } from '../program/values'
 import { respelled, someObject } from './basics'
 import { anyOf, joined, limited, mapOf, orNull, withoutNull, withoutVague, withProperties } from './combined'
+import { askedIn, givenIn, withGiven } from './given'
 import { withOneRow } from './javascript'
 import { holdsUnknown, isEmpty } from './left-open'
 import { nameOfSchema } from './named-schemas'
@@ -349,6 +350,23 @@ export class Schemas extends TypeSchemas {
     })
   }
 
+  /** `if (!request.body.secret) return reply.code(400).send()`, whatever the schema of the body says */
+  #withNeeded({ schema = {}, members }: Input): JsonObject {
+    const whole = this.resolved(schema)
+    const fields = recordOf(whole.properties)
+    const asked = askedIn(whole)
+    const needed = [...members].flatMap(([name, one]) =>
+      one.required && !asked.includes(name) && isRecord(fields[name]) && !fields[name].readOnly ? [name] : [],
+    )
+    if (needed.length === 0) return { ...schema }
+    const own = {
+      ...whole,
+      required: [...new Set([...listOf(whole.required), ...needed])],
+      ...withGiven(givenIn(whole).filter((name) => !needed.includes(name))),
+    }
+    return typeof schema.$ref === 'string' ? this.named(`${nameOfSchema(schema)}Input`, own) : own
+  }
+
   ofInput(input: Input, depth = 0): JsonObject {
     if (depth === 0) this.#parts = this.words = 0
     if (depth > deepest) return {}
@@ -360,7 +378,7 @@ export class Schemas extends TypeSchemas {
       /^(?:properties|\$ref|items|anyOf|oneOf|allOf|enum)$/m.test(Object.keys(input.schema).join('\n'))
     ) {
       const { properties } = input.schema
-      if (!input.takesMore || input.isWhole || !isRecord(properties)) return withNeeded(input)
+      if (!input.takesMore || input.isWhole || !isRecord(properties)) return this.#withNeeded(input)
       const more = [...input.members].filter(([name]) => !Object.hasOwn(properties, name))
       const read = more.map(([name, one]): [string, JsonObject] => [name, this.ofInput(one, depth + 1)])
       return {
@@ -412,15 +430,6 @@ const isOfGo = once(({ program }: Tracing): boolean => program.paths.some((path)
 
 /** What a row has from its beginning, though types let it out for those who make one. */
 const isFilledByStore = /^(?:id|(?:created|updated)_?(?:at|on))$/i
-
-/** `if (!request.body.secret) return reply.code(400).send()`, whatever the schema of the body says */
-function withNeeded({ schema = {}, members }: Input): JsonObject {
-  const fields = recordOf(schema.properties)
-  const needed = [...members].flatMap(([name, one]) => (one.required && name in fields ? [name] : []))
-  return needed.length > 0
-    ? { ...schema, required: [...new Set([...listOf(schema.required), ...needed])] }
-    : { ...schema }
-}
 
 /** Only a script leaves out what it can call; elsewhere, a function stands for what it will make. */
 const isMethod = (member: Value): boolean =>

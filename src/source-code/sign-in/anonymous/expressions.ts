@@ -135,8 +135,10 @@ export class Expressions {
         if (isMissing(at)) return at
         const found = this.#itemOf(of, at, one.at, names)
         const isNone = found.is === 'plain' && found.value === undefined
-        if (!isNone || !this.way.isPrepared || this.way.module.language !== 'python') return found
-        // `try: user = session['user']`, `try: action = names[action]`
+        const isLeftOut = this.way.incomplete !== undefined && isMissing(found)
+        const mayFail = this.way.isPrepared || isLeftOut
+        if (!isNone || !mayFail || this.way.module.language !== 'python') return found
+        // `try: user = session['user']`, `try: action = names[action]`, `order['size']` that wasn't sent
         if (isMissing(found)) this.way.miss()
         throw new Thrown(errorOf('KeyError', []))
       }

@@ -102,6 +102,13 @@ const findsRow: Does = (way, args) => {
   throw new Thrown(errorOf('NotFound', [plain(404)]))
 }
 
+/** `UUID(request.args.get('owner'))` fails without that: nothing is no text. */
+const readsText: Does = (way, [first = unknown]) => {
+  if (!way.incomplete || !isMissing(first)) return undefined
+  way.miss()
+  throw new Thrown(errorOf('TypeError', [plain(500)]))
+}
+
 /** `re.match(r'Bearer (\\S+)', header)`, `bearer.match(header)` */
 const matches: Does = (_, [first = unknown, second = unknown], { path, self }) => {
   const isOfModule = /^(?:re|regex)\.\w+$/.test(path)
@@ -116,7 +123,13 @@ const byName: Record<string, Does> = {
   dict: (_, args) => (args.length === 0 && !args.named ? objectOf({}) : (args[0] ?? unknown)),
   bool: same,
   str: same,
-  int: same,
+  int: (way, args, call) => readsText(way, args, call) ?? args[0],
+  float: readsText,
+  Decimal: readsText,
+  UUID: readsText,
+  loads: readsText,
+  strptime: readsText,
+  fromisoformat: readsText,
   // `HttpResponse(json.dumps({'error': 'Which?'}))`
   dumps: same,
   url_for: same,
