@@ -860,6 +860,24 @@ func main() {
 }`,
   ],
   [
+    'middleware of a package that nobody here can read',
+    'main.py',
+    `
+from acme import Keeper
+from fastapi import FastAPI
+from fastapi.middleware import Middleware
+from fastapi.middleware.gzip import GZipMiddleware
+from fastapi.middleware.trustedhost import TrustedHostMiddleware
+app = FastAPI(middleware=[Middleware(TrustedHostMiddleware)])
+app.add_middleware(GZipMiddleware)
+staff = FastAPI()
+staff.add_middleware(Keeper, url='https://people.example')
+@staff.get('/alerts')
+def alerts(): return []
+@app.get('/open')
+def free(): return []`,
+  ],
+  [
     'a wrapper that wants people to have signed in, whatever the address sounds like,',
     'main.go',
     `

@@ -23,6 +23,7 @@ import { classNamed } from './django-authentication'
 import { marksAbove, type View } from './django-classes'
 import { isSwitchedOff, settingNamed } from './django-settings'
 import { ofVisitor } from './foreign-decorators'
+import { foreignMiddleware } from './middleware'
 import { showName } from './route-names'
 
 // `MIDDLEWARE` stands before all views: what it does with anonymous requests counts more than what a view says.
@@ -68,6 +69,7 @@ export function beforeView(reading: Reading, answering: Answering): 'passes' | '
     }
     if (demandsUser.test(name)) return [{ does: 'unknown' }]
     if (closesForWork.test(plainTextOf(value) ?? name)) return []
+    if (name) return [foreignMiddleware(name)]
     return methodsOf(tracer, one, module).map((method) => {
       const [, view] = method.code.parameters
       const isTold = method.code.name === 'process_view' && view

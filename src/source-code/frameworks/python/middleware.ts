@@ -1,14 +1,6 @@
 import type { Guard } from '../../program/contract'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
-import {
-  itemsOf,
-  type Located,
-  membersOf,
-  type Outside,
-  oneOf,
-  outside,
-  type Value,
-} from '../../program/values'
+import { itemsOf, type Located, membersOf, oneOf, outside, type Value } from '../../program/values'
 import { foreignGuard } from '../../sign-in/foreign-guards'
 import { each } from '../../types/basics'
 import { showAddress } from '../addresses-seen'
@@ -60,7 +52,7 @@ function guardFor(tracer: Tracing, of: Value, backend: Value | undefined): Guard
   if (/[cx]srf/i.test(type?.code.name ?? one?.code.name ?? '')) return { does: 'passes' }
   // `def limited(app): return RateLimit(app, …)` makes it.
   if (!one || (of.is === 'function' && one.code.parameters[0]?.name === 'app'))
-    return of.is === 'outside' ? foreignOf(of) : { does: 'passes' }
+    return of.is === 'outside' ? foreignMiddleware(of.path) : { does: 'passes' }
   const [first] = one.code.parameters
   const given = first && [[first.name, first.name === 'scope' ? 'scope' : 'request'] as const]
   const facts = new Map<string, Fact>(given)
@@ -70,11 +62,13 @@ function guardFor(tracer: Tracing, of: Value, backend: Value | undefined): Guard
     : guardOf(tracer, one, facts)
 }
 
-/** Middleware of a package is no guard, unless its name speaks of one. */
-const foreignOf = (one: Outside): Guard =>
-  /auth(?!or(?!i[sz]))|jwt|token(?!.*csrf)/i.test(one.path)
-    ? foreignGuard({ ...one, data: undefined })
-    : { does: 'passes' }
+/** Those of the frameworks turn nobody away for who he is, and nor do those that count, note or add something. */
+const servesAll =
+  /^(?:django|starlette|fastapi|aiohttp|werkzeug)\b|apm\b|analytics|audit|census|cidr|context|correlation|csp\b|exception|current_?(?:request|site|user)|history|htmx|\botp|proxy|redirect|revision|silk|slow_?api|toolbar|track|trusted_?host|waffle|wagtail|white_?noise/i
+
+/** Middleware of a package can't be read: it may refuse people, unless its name speaks of something else. */
+export const foreignMiddleware = (path: string): Guard =>
+  servesAll.test(path) ? { does: 'passes' } : foreignGuard(outside(path))
 
 /** `class Gate(BaseHTTPMiddleware)`, one that is written for ASGI, or what authenticates requests for others. */
 function answering(
