@@ -50,6 +50,8 @@ export interface Guard {
   by?: SignIn
   /** Other credentials that it accepts as well. */
   or?: readonly SignIn[]
+  /** What has to be shown in any case, too: a key of the program that asks, beside the token of its user. */
+  besides?: readonly SignIn[]
   /** Credentials that it reads, but accepts from nobody here. */
   unused?: readonly { place: string; name: string }[]
   /** It relies on what earlier middleware found out. */
@@ -291,7 +293,7 @@ export class Contract {
   encoded: Value | undefined
   /** What was written of an answer that has not ended. */
   written: Value | undefined
-  readonly security = new Map<string, { scheme: JsonObject; scopes: string[] }>()
+  readonly security = new Map<string, { scheme: JsonObject; scopes: string[]; isBesides?: true }>()
   /** Some requests without credentials are served, too. */
   isSignInOptional = false
   /** The same, where a setting of the program says so for all requests. */

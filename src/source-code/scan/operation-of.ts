@@ -102,10 +102,7 @@ export function operationOf(
   const name = contract.operationId ?? nameIn(handler?.name ?? code?.name)
   const summary = firstSentence(code?.doc) ?? contract.summary ?? (name && sentenceOf(name))
   const description = contract.description ?? restOf(code?.doc)
-  const security: Record<string, string[]>[] = [...contract.security].map(([scheme, { scopes }]) => ({
-    [scheme]: scopes,
-  }))
-  if (security.length > 0 && contract.isSignInOptional) security.push({})
+  const security = requirementsOf(contract)
   return {
     method: contract.method,
     path,
@@ -420,4 +417,14 @@ function sentenceOf(name: string): string {
   ]
   const [first = '', ...rest] = words
   return [first.charAt(0).toUpperCase() + first.slice(1), ...rest].join(' ')
+}
+
+/** Any of these will do, each with what has to be shown in any case. */
+function requirementsOf({ security, isSignInOptional }: Contract): Record<string, string[]>[] {
+  const besides = [...security].filter(([, one]) => one.isBesides)
+  const all = [...security].filter(([, one]) => !one.isBesides)
+  const needed = all.map((one) =>
+    Object.fromEntries([one, ...besides].map(([scheme, { scopes }]) => [scheme, scopes])),
+  )
+  return needed.length > 0 && isSignInOptional ? [...needed, {}] : needed
 }

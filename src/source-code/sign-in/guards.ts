@@ -48,8 +48,11 @@ export function judge(contract: Contract): void {
   if (verdict.is === 'signed in' && verdict.isOptional && contract.security.size > 0) return
   const found = verdict.is === 'signed in' ? verdict.by : []
   const isOpen = found.length === 0 && verdict.is !== 'public'
-  const ways = withoutDoubles(isOpen ? contract.documentedSignIns : found)
+  const besides = found.length > 0 ? contract.guards.flatMap((one) => one.besides ?? []) : []
+  const ways = withoutDoubles([...(isOpen ? contract.documentedSignIns : found), ...besides])
   for (const one of ways) contract.signedInBy(one)
+  for (const one of contract.security.values())
+    if (besides.some(({ scheme }) => scheme === one.scheme)) one.isBesides = true
   contract.isSignInOptional = verdict.is === 'signed in' && verdict.isOptional === true
   contract.isLeftToSettings =
     contract.isSignInOptional &&

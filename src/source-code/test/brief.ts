@@ -26,7 +26,7 @@ export function brief(project: ScanProject): string[] {
         `${method} ${path}`,
         ...parameters.flatMap(parameter).sort(),
         ...listOf(security).flatMap((one) =>
-          isRecord(one) && isEmpty(one) ? 'or-none' : Object.keys(recordOf(one)),
+          isRecord(one) && isEmpty(one) ? 'or-none' : Object.keys(recordOf(one)).join('+'),
         ),
         ...(requestBody?.content.slice(0, 1).map(({ schema }) => schemaText(schema, schemas, 'readOnly')) ??
           []),

@@ -1,10 +1,11 @@
 import type { FunctionCode, Mark, TypeCode } from '../../code'
+import type { Guard, SignIn } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
 import { isVague } from '../../program/vague'
 import { allOf, type Located, type Outside, oneOf, outside, unknown, type Value } from '../../program/values'
 import { judgeHandler } from '../../sign-in/anonymous/judge'
 import { signInsOf } from '../../sign-in/anonymous/sign-ins'
-import { waysThrough } from '../../sign-in/anonymous/ways'
+import { type Chain, waysThrough } from '../../sign-in/anonymous/ways'
 import { sourceOf } from '../handler-code'
 import type { Marked, Marks } from '../marks'
 import type { Reading } from '../routes'
@@ -47,13 +48,14 @@ export function noteGuards(
     const found = tracer.names.find(handler?.scope.module ?? reading.route.module, first, 'value') ?? unknown
     return rest.reduce((of, part) => tracer.member(of, part, reading.route.module), found)
   }
-  const ways = waysThrough(tracer, {
+  const chain: Chain = {
     language: scripts,
     handOver: nestRequest(decorator, headers),
     asked: { method: contract.method, path: path.replace(/\{[^}]*\}|:\w+/g, '1') },
     functions: [...before, answers ?? passes],
     hasHandler: true,
-  })
+  }
+  const ways = waysThrough(tracer, chain)
   const guard = judgeHandler(tracer, scripts, ways)
   // A strategy that isn't here may be documented.
   const [by] = [...ofCode.told, ...ofType.told]
@@ -65,6 +67,8 @@ export function noteGuards(
     Object.assign(guard, { does: 'asks', ...signInsOf(tracer, scripts, ways) })
   const isForPerson = !signsIn && answers?.code.parameters.some(asksPerson)
   if (guard.does === 'answers') guard.does = isForPerson ? 'unknown' : 'passes'
+  if (guard.does === 'asks' && guard.by)
+    Object.assign(guard, askedByEach(tracer, chain, deciders, [guard.by, ...(guard.or ?? [])]))
   const refuses = new Set([
     ...refusalsBy(reading, middleware, deciders),
     ...(handler ? refusedByPipes(reading, marks, type, handler) : []),
@@ -81,6 +85,45 @@ function isUnlimited(marks: Marks, ...all: readonly Marked[]): boolean {
   const [nearest] = all.flatMap((one) => marks.find(one, 'SkipThrottle') ?? [])
   return nearest !== undefined && !JSON.stringify(nearest.args).includes('"value":false')
 }
+
+/** `@UseGuards(KeyGuard, JwtGuard)`: whoever has shown a key is asked for a token, too. */
+function askedByEach(
+  tracer: Tracing,
+  chain: Chain,
+  guards: readonly Value[],
+  /** What all of them together ask for. */
+  found: readonly SignIn[],
+): Partial<Guard> {
+  if (guards.length + found.length < 3) return {}
+  // What lets all pass may have found out who asks: later guards rely on it.
+  const lenient: Value[] = []
+  const asked: SignIn[][] = []
+  for (const one of guards) {
+    const ways = waysThrough(tracer, { ...chain, functions: [...lenient, one, passes] })
+    const { does, by, or = [] } = judgeHandler(tracer, scripts, ways)
+    // `request.user` is there once a strict guard has found it.
+    const looksItself = ways.some(
+      ({ way }) => way.signIns.length > 0 || way.looked.some(({ place }) => place !== 'user'),
+    )
+    if (does !== 'asks') lenient.push(one)
+    else if (by && looksItself) asked.push([by, ...or])
+  }
+  // The handler asks for what no guard does.
+  const ofGuards = new Set(asked.flat().map(schemeOf))
+  const [first = [], ...others] = [
+    ...asked.toSorted((one, other) => other.length - one.length),
+    found.filter((one) => !ofGuards.has(schemeOf(one))),
+  ]
+  const known = new Set(first.map(schemeOf))
+  const besides = others.flatMap(([one, ...or]) => {
+    if (!one || [one, ...or].some((each) => known.has(schemeOf(each)))) return []
+    known.add(schemeOf(one))
+    return [one]
+  })
+  const [by, ...or] = first
+  return by && besides.length > 0 ? { by, or, besides } : {}
+}
+const schemeOf = ({ scheme }: SignIn) => JSON.stringify(scheme)
 
 const passes = outside('passes', { data: true })
 const nameOf = (one: Value) => (one.is === 'type' ? one.code.name : one.is === 'outside' ? one.path : '')

@@ -7,6 +7,7 @@ import {
   decided,
   itemsOf,
   type Located,
+  type Module,
   oneOf,
   outside,
   plainTextOf,
@@ -31,7 +32,7 @@ interface Strategy {
 }
 
 /** The classes that build on a strategy, by its name. */
-const strategies = once((): Map<string, { of: string; source: string }> => new Map())
+const strategies = once((): Map<string, { of: string; source: string; module: Module }> => new Map())
 
 /** `class TokenStrategy extends PassportStrategy(Strategy, 'token')`, among the providers of a module */
 export function noteStrategy(tracer: Tracing, type: Located<'type'>): void {
@@ -42,7 +43,7 @@ export function noteStrategy(tracer: Tracing, type: Located<'type'>): void {
     const sources = [type, ...(own ? [own] : [])].map(({ module, code }) =>
       tracer.program.excerpt(module.path, code.line, code.lastLine),
     )
-    strategies(tracer).set(name, { of, source: sources.join('\n') })
+    strategies(tracer).set(name, { of, source: sources.join('\n'), module: type.module })
   }
 }
 
@@ -59,14 +60,17 @@ export const findsGuests = (tracer: Tracing, name = ''): boolean =>
 
 /** How a request shows who sends it, if it has to. */
 export function waysOf(tracer: Tracing, name: string): SignIn[] | 'signs in here' {
-  const { of = '', source = '' } = strategies(tracer).get(name) ?? {}
+  const { of = '', source = '', module } = strategies(tracer).get(name) ?? {}
   if (comesFirst.test(of || name)) return 'signs in here'
   const found: SignIn[] = []
   for (const [, header] of source.matchAll(/(?:fromHeader\(|\bheader:)\s*['"]([\w-]+)/g))
     if (header) found.push(signInWithHeader(header))
-  const [, cookie = '', other = cookie] =
-    /\bcookies\??\.(?!\w*\()(\w+)|\bcookies(?:\?\.)?\[['"]([\w-]+)/.exec(source) ?? []
-  if (other) found.push(signInWithCookie(other))
+  const [, direct, quoted, constantly = ''] =
+    /\bcookies\??\.(?!\w*\()(\w+)|\bcookies(?:\?\.)?\[(?:['"]([\w-]+)|(\w+)\])/.exec(source) ?? []
+  // `cookies[TOKEN_COOKIE]`
+  const said = module && constantly ? plainTextOf(tracer.names.find(module, constantly, 'value')) : undefined
+  const cookie = direct ?? quoted ?? said
+  if (cookie) found.push(signInWithCookie(cookie))
   for (const [, parameter] of source.matchAll(/fromUrlQueryParameter\(\s*['"]([\w-]+)/g))
     if (parameter) found.push(signInWithQuery(parameter))
   const isBearer =
