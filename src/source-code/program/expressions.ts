@@ -515,6 +515,10 @@ export class Expressions {
         if (other.like || other.type) made.like = [...(made.like ?? []), other]
       } else if (other.is === 'instance' || other.is === 'shaped' || other.is === 'input') {
         made.like = [...(made.like ?? []), other]
+      } else if (other.is === 'module') {
+        // `import * as users from './users'`, and then `export default { ...users, ...orders }`
+        for (const name of other.modules.flatMap((one) => this.tracer.names.membersOf(one)))
+          made.members.set(name, this.members.of(other, name, module))
       }
       // `{ ...more }`, where there is no more
       else if (!isUndefined(other)) made.open = true
