@@ -319,7 +319,14 @@ const setVersions: Native = (call) => {
 }
 
 export const appCalls: Knowledge['calls'] = {
-  ...methodsOf(types, { setGlobalPrefix: setPrefix, enableVersioning: setVersions }),
+  ...methodsOf(types, {
+    setGlobalPrefix: setPrefix,
+    enableVersioning: setVersions,
+    useGlobalPipes: (call) => {
+      appOf(call).pipes.push(...call.args.map(oneOf))
+      return call.self
+    },
+  }),
   '@nestjs/core.NestFactory.create': ({ tracer, args, module, line }) => {
     const { apps } = partsOf(tracer)
     const place = `${module.path}:${line}`
@@ -338,10 +345,6 @@ export const appCalls: Knowledge['calls'] = {
   // `app.useGlobalGuards(new AuthGuard(reflector))`, unless settings decide whether it stands there.
   [`${app}.useGlobalGuards`]: (call) => {
     if (call.tracer.isCertain) appOf(call).guards.push(...call.args.map(oneOf))
-    return call.self
-  },
-  [`${app}.useGlobalPipes`]: (call) => {
-    if (call.tracer.isCertain) appOf(call).pipes.push(...call.args.map(oneOf))
     return call.self
   },
   [`${app}.useGlobalInterceptors`]: (call) => {

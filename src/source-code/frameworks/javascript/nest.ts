@@ -339,7 +339,10 @@ export const nest: Framework = {
     ...documentingCalls,
     ...passportCalls,
     // Who asks too often gets an error of its own.
-    '@nestjs/throttler.ThrottlerGuard.canActivate': () => constant(true),
+    '@nestjs/throttler.ThrottlerGuard.canActivate': ({ tracer }) => {
+      tracer.thrown.push(outside('@nestjs/throttler.TooManyRequests()'))
+      return constant(true)
+    },
     // `return of(order)`, `firstValueFrom(answer)`
     ...each('rxjs.of rxjs.from rxjs.firstValueFrom rxjs.lastValueFrom', (({ args }) => args[0]) as Native),
     '@nestjs/common.Module': ({ args }) => outside('nest.Module', { args }),
