@@ -134,6 +134,7 @@ test.each([
       '/report': 'application/pdf',
     },
   ],
+  ['tsoa.md', { '/pots': 'application/json', '/pots/all.csv': 'text/csv', '/pots/{id}': 'application/json' }],
 ])('the answers in %s have the media types that their code says', async (name, wanted) => {
   const { root } = unpack(join(projects, name), 'operations')
   const { project } = await scanProject(root, () => {})

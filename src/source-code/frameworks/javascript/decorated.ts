@@ -4,7 +4,7 @@ import type { FunctionCode, Mark, Parameter, TypeCode } from '../../code'
 import { boundTo } from '../../libraries/script-containers'
 import { foldersAbove, within } from '../../program/links/paths'
 import { type Call, type Knowledge, methodsOf, type Native, type Tracing } from '../../program/natives'
-import { once } from '../../program/once'
+import { Noted, once } from '../../program/once'
 import {
   itemsOf,
   type Located,
@@ -31,6 +31,7 @@ import { signInAs } from '../ways-to-sign-in'
 import { nestRequest } from './anonymous/nest-request'
 import { scripts } from './anonymous/scripts'
 import { argumentFor, followMethod } from './controllers'
+import { noteHeaders } from './response-headers'
 
 // Many packages let classes answer requests by decorators, and some programs have such decorators of their own. All
 // say the same in nearly the same words: a path above the class, a method and a path above each function.
@@ -70,6 +71,9 @@ const starts =
     return args.length > 1 ? args[0] : outside('decorated.App')
   }
 
+/** `this.setStatus(201)`, whatever happens then: what is given back is sent with it. */
+const statusSet = new Noted<string>()
+
 /** `return this.json(order, 201)`, `return this.notFound()` */
 const results: Record<string, string> = {
   json: '200',
@@ -90,7 +94,13 @@ export const decoratedCalls = (style: PathStyle): Knowledge['calls'] => ({
   ),
   // `this.setStatus(404)`
   'tsoa.Controller.setStatus': ({ tracer, args: [status = unknown] }) => {
-    if (/^[45]/.test(statusOf(status) ?? '')) tracer.thrown.push(object([['status', status]]))
+    const said = statusOf(status)
+    if (said && /^2/.test(said) && tracer.isCertain) statusSet.set(tracer, said)
+    else if (said) tracer.thrown.push(object([['status', status]]))
+    return unknown
+  },
+  'tsoa.Controller.setHeader': ({ tracer, args }) => {
+    noteHeaders(tracer.contract, args)
     return unknown
   },
   ...methodsOf(
@@ -278,11 +288,29 @@ function readMethod(reading: Reading, marks: Marks, type: TypeCode, method: Loca
   if (before.length > 0) judgeMethod(reading, before, { ...method, code: { ...code, parameters } })
   else noteSignIn(reading, type, code)
   const said = marks.value(marks.find(code, 'HttpCode', 'SuccessResponse', 'Status'))
-  followMethod(reading, method, args, { status: statusOf(said) ?? '200' })
+  const isNothing = isOfTsoa(reading, type) && /"void"/.test(JSON.stringify(code.returns ?? ''))
+  const status = statusOf(said) ?? (isNothing ? '204' : '200')
+  statusSet.set(reading.tracer, undefined)
+  followMethod(reading, method, args, { status })
+  const set = statusSet.in(reading.tracer)
+  if (set) for (const reply of contract.replies) if (reply.status === status) reply.status = set
+  if (isOfTsoa(reading, type)) noteRefusals(reading, marks, type, code)
   const given = ['express.Request', 'express.Response', 'express.NextFunction']
   for (const one of before)
     followMiddleware(reading, one, undefined, () => given.map((name) => outside(name)))
   if (contract.security.size > 0) contract.gaps.delete('auth-unknown')
+}
+
+const isOfTsoa = ({ route }: Reading, { marks }: TypeCode): boolean =>
+  marks.some(({ name }) => /^@?tsoa\b/.test(packageOf(route.module, name)))
+
+/** `@Security('jwt')` refuses all others, and `@Response(409, 'Taken')` tells of more errors. */
+function noteRefusals({ contract }: Reading, marks: Marks, type: TypeCode, code: FunctionCode): void {
+  const told = [type, code].flatMap((one) => marks.all(one, 'Response').map((mark) => marks.value(mark)))
+  const isKept = [type, code].some((one) => marks.find(one, 'Security'))
+  for (const status of [...told.map(statusOf), isKept ? '401' : undefined])
+    if (status && !contract.replies.some((reply) => reply.status === status))
+      contract.replies.push({ status })
 }
 
 const standsBefore = /^(?:class)?middlewares?$|^use(?:before|middlewares?)?$/i

@@ -7,6 +7,7 @@ import {
   object,
   oneOf,
   outside,
+  pathIn,
   plainTextOf,
   unknown,
   type Value,
@@ -73,8 +74,8 @@ function read(tracer: Tracing, module: Module): void {
   } else if (page !== undefined) {
     const handler = tracer.names.exported(module, 'default', 'value')
     const connected = connectedIn(handler)
-    for (const [method, handlers] of connected) add(method, page, handlers, readPage)
-    if (handler && connected.size === 0) add(methodOf(tracer, module, handler), page, [handler], readPage)
+    for (const { method, path, handlers } of connected) add(method, path ?? page, handlers, readPage)
+    if (handler && connected.length === 0) add(methodOf(tracer, module, handler), page, [handler], readPage)
   }
 }
 
@@ -118,7 +119,7 @@ export function isOfApp(handler: Value): boolean {
 /** What answers each method, and what stands before the next ones. */
 interface Connected {
   before: Value[]
-  handlers: Map<string, Value[]>
+  answers: { method: string; path?: string; handlers: Value[] }[]
 }
 
 /** `createRouter().use(guard).get(list).post(create)` collects them, and may stand in what others make of it. */
@@ -131,17 +132,24 @@ function collectedIn(value: Value | undefined, depth = 0): Connected | undefined
   const inner = isMade ? [...one.scope.names.values()] : one.is === 'outside' && !one.data ? one.args : []
   return inner?.map((part) => collectedIn(part, depth + 1)).find(Boolean)
 }
-const connectedIn = (value: Value | undefined): ReadonlyMap<string, Value[]> =>
-  collectedIn(value)?.handlers ?? new Map()
+const connectedIn = (value: Value | undefined): Connected['answers'] => collectedIn(value)?.answers ?? []
 const connect = 'next.Connect'
 const connected =
   (method: string): Native =>
   ({ self, args }) => {
     const known = collectedIn(self)
     const own = handlersIn(args.filter((one) => !isPath(one)))
-    if (own.length > 0) known?.handlers.set(method, [...known.before, ...own])
+    const path = args.filter(isPath).map(asFolders)[0]
+    if (known && own.length > 0)
+      known.answers.push({ method, handlers: [...known.before, ...own], ...(path !== undefined && { path }) })
     return self
   }
+/** A file for all addresses, `[[...all]].js`, may tell them apart: `router.get('/api/cars/:id', show)` */
+const asFolders = (path: Value): string =>
+  pathIn(path)
+    .replace(/^\//, '')
+    .replace(/:(\w+)/g, '[$1]')
+    .replace(/\*$/, '[...rest]')
 const standBefore: Native = ({ self, args }) => {
   collectedIn(self)?.before.push(...handlersIn(args.filter((one) => !isPath(one))))
   return self
@@ -169,7 +177,7 @@ export const nextjs: Framework = {
   calls: {
     ...procedureCalls(style, '[$1]'),
     ...each('next-connect next-connect.createRouter next-connect.createEdgeRouter', () =>
-      outside(connect, { data: { before: [], handlers: new Map() } satisfies Connected }),
+      outside(connect, { data: { before: [], answers: [] } satisfies Connected }),
     ),
     ...methodsOf([connect], {
       ...Object.fromEntries(methods.map((method) => [method.toLowerCase(), connected(method)])),
@@ -247,6 +255,7 @@ export const nextjs: Framework = {
       headers: (_: Value, { contract }: Call['tracer']) => ({ is: 'input' as const, input: contract.header }),
       cookies: (_: Value, { contract }: Call['tracer']) => ({ is: 'input' as const, input: contract.cookie }),
       method: (_: Value, { contract }: Call['tracer']) => contract.methodAsked,
+      params: (_: Value, { contract }: Call['tracer']) => ({ is: 'input' as const, input: contract.path }),
     }),
   },
 }
