@@ -96,6 +96,7 @@ function statement(node: Syntax, imports: Import[], marks: Mark[] = []): Stateme
         },
       ]
     case 'if_statement':
+      if (onlyRemoves(node)) return block(node.get('consequence'), imports)
       return [
         {
           is: 'ways',
@@ -173,11 +174,19 @@ const withoutMember = (of: Expression, at: Expression): Statement => ({
   value: { is: 'put', to: { is: 'item', of, at }, value: { is: 'name', name: 'undefined' } },
 })
 
+/** `if name in data: del data[name]`: afterwards it isn't there, whether it was before or not. */
+function onlyRemoves(node: Syntax): boolean {
+  const [, key, of] = /^(\S+) in (\S+)$/.exec(node.get('condition')?.text ?? '') ?? []
+  const done = node.get('consequence')?.text.replace(/\s/g, '')
+  const removing = [`del${of}[${key}]`, `${of}.pop(${key})`, `${of}.pop(${key},None)`]
+  return key !== undefined && removing.includes(`${done}`) && node.all('alternative').length === 0
+}
+
 function removedBy(node: Syntax): Statement[] {
   const call = node.type === 'call' ? expression(node) : undefined
   const isPop = call?.is === 'call' && call.to.is === 'member' && call.to.name === 'pop'
   const [key] = isPop ? call.args : []
-  return isPop && key?.value.is === 'text' && call.to.is === 'member'
+  return isPop && /^(?:text|name)$/.test(key?.value.is ?? '') && call.to.is === 'member'
     ? [withoutMember(call.to.of, key.value)]
     : []
 }

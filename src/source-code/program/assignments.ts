@@ -101,7 +101,8 @@ export class Assignments {
     }
     const isPython = scope.module.language === 'python'
     // The code that puts a program together may be followed again: all stays there.
-    if (isPython && value === unset && !this.tracer.contract.isAnswering) return
+    const isRemoved = isPython && value === unset
+    if (isRemoved && (owner.is === 'list' || !this.tracer.contract.isAnswering)) return
     if (isPython && to.is === 'item' && !(name && owner.is === 'shaped' && isOfAnswer(this.tracer, scope)))
       addsTo(this.tracer, owner, name)
     // `order.name = data['name']`
