@@ -73,6 +73,14 @@ test('who says that there are no other fields does not say that others are refus
   expect(withoutMark(known.inferred(all, said))).toEqual({ type: 'object', properties: { name } })
 })
 
+test('what turns out to be of another type has no examples of the old one', () => {
+  const number = { type: 'integer', examples: [1], description: 'Its number' }
+  const { examples: _, ...others } = number
+  expect(withoutMark(known.inferred(number, { type: 'string' }))).toEqual({ ...others, type: 'string' })
+  const orNull = { type: ['integer', 'null'] }
+  expect(withoutMark(known.inferred(number, orNull))).toEqual({ ...number, ...orNull })
+})
+
 test('types that all speak of each other are looked at once', () => {
   const names = Array.from('abcdefgh')
   const properties = Object.fromEntries(names.map((name) => [name, { $ref: `#/components/schemas/${name}` }]))

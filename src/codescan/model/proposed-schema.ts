@@ -66,6 +66,13 @@ const wordsOf = (schema: JsonObject): JsonObject =>
     ),
   )
 
+/** The same, for where it turns out to be of another type: its examples are none of that. */
+function wordsFor(own: JsonObject, { type }: JsonObject): JsonObject {
+  const { example, examples, ...words } = wordsOf(own)
+  const isStill = [own.type ?? []].flat().some((kind) => [type ?? kind].flat().includes(kind))
+  return isStill || own.type === undefined ? wordsOf(own) : words
+}
+
 /** What a model has written about a schema, put together with what is known of it. */
 export class ProposedSchemas {
   /** @param components the schemas that others refer to, by their names */
@@ -149,7 +156,7 @@ export class ProposedSchemas {
     }
     if ('$ref' in wanted) return wanted
     return {
-      ...wordsOf(own),
+      ...wordsFor(own, wanted),
       ...(isRecord(wanted.properties) && { type: 'object' }),
       ...(isRecord(wanted.items) && { type: 'array' }),
       ...recordOf(withoutNothing(wanted)),
