@@ -184,11 +184,9 @@ function onlyRemoves(node: Syntax): boolean {
 
 function removedBy(node: Syntax): Statement[] {
   const call = node.type === 'call' ? expression(node) : undefined
-  const isPop = call?.is === 'call' && call.to.is === 'member' && call.to.name === 'pop'
-  const [key] = isPop ? call.args : []
-  return isPop && /^(?:text|name)$/.test(key?.value.is ?? '') && call.to.is === 'member'
-    ? [withoutMember(call.to.of, key.value)]
-    : []
+  if (call?.is !== 'call' || call.to.is !== 'member' || call.to.name !== 'pop') return []
+  const key = call.args[0]?.value
+  return key?.is === 'text' || key?.is === 'name' ? [withoutMember(call.to.of, key)] : []
 }
 
 function fromExpression(node: Syntax): Statement[] {
