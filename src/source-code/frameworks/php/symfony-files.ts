@@ -36,110 +36,110 @@ export interface RouteFiles {
 export const routeFiles = once((tracing: Tracing): RouteFiles => readFiles(tracing))
 
 function readFiles(tracing: Tracing): RouteFiles {
-  const { program } = tracing
+  const { settings } = tracing.program
   const imported = importedEntries(tracing)
-  const listed = [...program.settings.keys()].filter((path) => isRoutes.test(path) && !isAside.test(path))
-  const files = [...listed, ...imported.keys()]
-  const entriesIn = (path: string) =>
-    (path.endsWith('.xml') ? routesInXml : settingsIn)(program.settings.get(path)!)
+  const listed = [...settings.keys()].filter((path) => isRoutes.test(path) && !isAside.test(path))
+  const entriesIn = (path: string) => (path.endsWith('.xml') ? routesInXml : settingsIn)(settings.get(path)!)
   const texts = new Map([...listed.map((path) => [path, entriesIn(path)] as const), ...imported])
-  const found: RouteFiles = { routes: [], folders: [] }
+  const reading: Files = { tracing, texts, files: [...listed, ...imported.keys()], routes: [], folders: [] }
+  const inner = new Set(
+    reading.files.flatMap((path) => importsOf(reading, path).filter((one) => one !== path)),
+  )
+  for (const path of reading.files) if (!inner.has(path)) addFile(reading, path, '', [])
+  return reading
+}
 
-  /** Where a name such as `@ShopBundle/Resources/config/routing.yml` leads. */
-  function placeOf(name: string, from: string): string {
-    // All controllers of the program, wherever they stand.
-    if (name === 'routing.controllers') return ''
-    const [, bundle, rest = ''] = /^@(\w+)\/(.*)$/.exec(name) ?? []
-    if (!bundle) return joined(folderOf(from), name) ?? name.replace(/^(?:\.\.?\/)+/, '')
-    const home = program.paths.find((one) => one.endsWith(`/${bundle}.php`))
-    if (home) return within(folderOf(home), rest)
-    const other = files.find(
-      (one) => one.endsWith(`/${rest}`) && isOf(bundle, one.slice(0, -rest.length - 1)),
-    )
-    // Nothing of a package that isn't here stands in the program's own folders.
-    return other ?? name
+/** All such files, and what was found in them by now. */
+interface Files extends RouteFiles {
+  tracing: Tracing
+  files: readonly string[]
+  /** What each of them says, by the names of its entries. */
+  texts: ReadonlyMap<string, Record<string, unknown>>
+}
+
+/** Where a name such as `@ShopBundle/Resources/config/routing.yml` leads. */
+function placeOf({ tracing: { program }, files }: Files, name: string, from: string): string {
+  // All controllers of the program, wherever they stand.
+  if (name === 'routing.controllers') return ''
+  const [, bundle, rest = ''] = /^@(\w+)\/(.*)$/.exec(name) ?? []
+  if (!bundle) return joined(folderOf(from), name) ?? name.replace(/^(?:\.\.?\/)+/, '')
+  const home = program.paths.find((one) => one.endsWith(`/${bundle}.php`))
+  if (home) return within(folderOf(home), rest)
+  const other = files.find((one) => one.endsWith(`/${rest}`) && isOf(bundle, one.slice(0, -rest.length - 1)))
+  // Nothing of a package that isn't here stands in the program's own folders.
+  return other ?? name
+}
+
+/** The files that an entry names. Other loaders know by themselves what stands there: `type: api_platform`. */
+function namedBy({ files }: Files, entry: unknown, to: string): string[] {
+  const type = String(recordOf(entry).type ?? '')
+  const isOfClasses = /^(?:attribute|annotation)s?$/.test(type) && !/\.(?:ya?ml|xml)$/.test(to)
+  if (isLoader.test(type) || isOfClasses) return []
+  const start = to.replace(/\/?\**$/, '').replace(/\*.*$/, '')
+  return files.filter((one) => one === to || one.startsWith(`${start.replace(/\/$/, '')}/`))
+}
+
+const importsOf = (reading: Files, path: string): string[] =>
+  Object.values(reading.texts.get(path) ?? {}).flatMap((entry) =>
+    resourcesIn(entry).flatMap((one) => namedBy(reading, entry, placeOf(reading, one, path))),
+  )
+
+function addFile(reading: Files, path: string, before: string, around: readonly string[]): void {
+  if (around.includes(path)) return
+  const source = reading.tracing.program.settings.get(path) ?? ''
+  for (const [name, entry] of Object.entries(reading.texts.get(path) ?? {})) {
+    const { pattern, path: place = pattern, prefix, type } = recordOf(entry)
+    // Each language may have an address of its own.
+    const starts = textsIn(prefix ?? '').map((one) => joinedTo(before, one))
+    const line = source.slice(0, source.search(lineOf(name))).split('\n').length
+    const said = { file: path, line, name, ...toldBy(entry) }
+    if (place !== undefined && !resourcesIn(entry).length)
+      for (const one of textsIn(place)) reading.routes.push({ ...said, path: joinedTo(before, one) })
+    if (/^sylius\.resource(?:_api)?$/.test(String(type)))
+      for (const start of starts)
+        for (const one of actionsOf(String(recordOf(entry).resource), String(type).endsWith('_api')))
+          reading.routes.push({ ...said, methods: one.methods, path: joinedTo(start, one.path) })
+    else addResources(reading, entry, path, starts, [...around, path])
   }
+}
 
-  const below = (place: string): string[] => {
-    const start = place.replace(/\/?\**$/, '').replace(/\*.*$/, '')
-    return files.filter(
-      (one) => one === place || (place !== one && one.startsWith(`${start.replace(/\/$/, '')}/`)),
-    )
+/** What an entry says of a route, whatever its address. */
+function toldBy(entry: unknown): Pick<ListedRoute, 'controller' | 'isMoved' | 'methods' | 'rules'> {
+  const { controller, defaults, requirements, methods } = recordOf(entry)
+  // Before version 3, paths were called patterns, and methods stood among the requirements.
+  const { _method, ...rules } = recordOf(requirements)
+  return {
+    controller: String(controller ?? recordOf(defaults)._controller ?? ''),
+    isMoved: recordOf(defaults).permanent === true,
+    methods: [methods ?? _method ?? '*'].flat().flatMap((one) => String(one).split(/[|,]\s*/)),
+    rules: Object.fromEntries(Object.entries(rules).map(([key, one]) => [key, String(one)])),
   }
+}
 
-  // Other loaders know by themselves what stands there: `type: api_platform`.
-  const namedBy = (entry: unknown, to: string): string[] => {
-    const type = String(recordOf(entry).type ?? '')
-    const isOfClasses = /^(?:attribute|annotation)s?$/.test(type) && !/\.(?:ya?ml|xml)$/.test(to)
-    return isLoader.test(type) || isOfClasses ? [] : below(to)
+/** `resource: ../src/Controller/`: other files, or folders with controllers */
+function addResources(
+  reading: Files,
+  entry: unknown,
+  path: string,
+  starts: readonly string[],
+  around: readonly string[],
+): void {
+  const { type } = recordOf(entry)
+  const folderAt = (place: string) => place.replace(/\/\**$/, '')
+  const ofLoader = isLoader.test(String(type ?? '')) ? foldersOfLoader(reading.tracing, String(type)) : []
+  for (const one of ofLoader) {
+    const folder = folderAt(one.startsWith('@') ? placeOf(reading, one, path) : one)
+    for (const prefix of starts) reading.folders.push({ type: 'attribute', folder, prefix })
   }
-
-  const imports = (path: string): string[] =>
-    Object.values(texts.get(path) ?? {}).flatMap((entry) =>
-      resourcesIn(entry).flatMap((one) => namedBy(entry, placeOf(one, path))),
-    )
-  const inner = new Set(files.flatMap((path) => imports(path).filter((one) => one !== path)))
-
-  function add(path: string, before: string, within_: readonly string[]): void {
-    if (within_.includes(path)) return
-    const source = program.settings.get(path) ?? ''
-    for (const [name, entry] of Object.entries(texts.get(path) ?? {})) {
-      const {
-        pattern,
-        path: place = pattern,
-        prefix,
-        controller,
-        defaults,
-        requirements,
-        type,
-      } = recordOf(entry)
-      // Before version 3, paths were called patterns, and methods stood among the requirements.
-      const { _method, ...demands } = recordOf(requirements)
-      const methods = recordOf(entry).methods ?? _method
-      // Each language may have an address of its own.
-      const starts = textsIn(prefix ?? '').map((one) => joinedTo(before, one))
-      const line = source.slice(0, source.search(lineOf(name))).split('\n').length
-      const said = {
-        file: path,
-        line,
-        name,
-        controller: String(controller ?? recordOf(defaults)._controller ?? ''),
-        isMoved: recordOf(defaults).permanent === true,
-      }
-      const all = [methods ?? '*'].flat().flatMap((one) => String(one).split(/[|,]\s*/))
-      const rules = Object.fromEntries(Object.entries(demands).map(([key, one]) => [key, String(one)]))
-      if (place !== undefined && !resourcesIn(entry).length) {
-        for (const one of textsIn(place))
-          found.routes.push({ ...said, path: joinedTo(before, one), methods: all, rules })
-      }
-      if (/^sylius\.resource(?:_api)?$/.test(String(type))) {
-        for (const start of starts)
-          for (const one of actionsOf(String(recordOf(entry).resource), String(type).endsWith('_api')))
-            found.routes.push({ ...said, rules, methods: one.methods, path: joinedTo(start, one.path) })
-        continue
-      }
-      const ofLoader = isLoader.test(String(type ?? '')) ? foldersOfLoader(tracing, String(type)) : []
-      for (const one of ofLoader) {
-        const folder = (one.startsWith('@') ? placeOf(one, path) : one).replace(/\/\**$/, '')
-        for (const prefix of starts) found.folders.push({ type: 'attribute', folder, prefix })
-      }
-      for (const resource of resourcesIn(entry)) {
-        const to = placeOf(resource, path)
-        for (const start of starts) {
-          const others = namedBy(entry, to)
-          for (const one of others) add(one, start, [...within_, path])
-          if (others.length === 0)
-            found.folders.push({
-              type: String(type ?? 'attribute'),
-              folder: to.replace(/\/\**$/, ''),
-              prefix: start,
-            })
-        }
-      }
+  for (const resource of resourcesIn(entry)) {
+    const to = placeOf(reading, resource, path)
+    const others = namedBy(reading, entry, to)
+    for (const prefix of starts) {
+      for (const one of others) addFile(reading, one, prefix, around)
+      if (others.length === 0)
+        reading.folders.push({ type: String(type ?? 'attribute'), folder: folderAt(to), prefix })
     }
   }
-  for (const path of files) if (!inner.has(path)) add(path, '', [])
-  return found
 }
 
 const isOf = (bundle: string, folder: string) => bundle.endsWith(folder.split('/').at(-1) ?? '')

@@ -167,72 +167,103 @@ const each = <Does>(names: readonly string[], does: Does): Record<string, Does> 
 function frameworkContext(way: Way, asked: Asked, name: string, kept: Kept): Of<'object'> {
   const { request, writer } = kept
   const isGin = name.startsWith('gin')
-  const isEcho = name.startsWith('echo')
-  const goOn = native(() => way.call(kept.next, []))
-  const value = native(([key = unknown, set]) => {
-    if (set) keep(way, key, set)
-    return set ?? find(way, key)
-  })
+  const path = native(() => way.member(request.members.get('URL')!, 'Path'))
   const route = native(() => {
     way.seeRoute()
     return asked.path === anyPath ? something : plain(asked.route || '/')
   })
-  const header = way.member(request.members.get('Header')!, 'Get')
-  const answerWith = native(([status, body]) => answer(way, status, body))
-  const send = native(([body]) => answer(way, kept.status, body))
   const made: Of<'object'> = objectOf({
-    ...each(writers, isGin || isEcho ? answerWith : send),
-    ...each(sent, send),
     Request: isGin ? request : native(() => request),
     Writer: writer,
     Response: native(() => writer),
     ResponseWriter: native(() => writer),
+    Method: native(() => plain(asked.method)),
+    // In Echo, that is the path of the route.
+    Path: name.startsWith('echo') ? route : path,
+    FullPath: route,
+    OriginalURL: path,
+    Context: native(() => kept.context),
+    UserContext: native(() => kept.context),
+    SetRequest: native(() => unknown),
+    Next: native(() => way.call(kept.next, [])),
+    // `c.Copy().Get("user")`
+    Copy: native(() => made),
+    Status: native(([status = unknown]) => {
+      kept.status = status
+      return made
+    }),
+    ...sentWith(way),
+    ...keptWith(way, name, kept),
+    ...answeredWith(way, name, kept),
+    '...': unknown,
+  })
+  return made
+}
+
+/** What was sent with a request, as the context of a framework gives it. */
+const sentWith = (way: Way): Record<string, Thing> => ({
+  ...each(queries, query(way)),
+  // `if token, ok := c.GetQuery(onceToken); ok { … }`: middleware meets a request that was sent without one.
+  GetQuery: native(([key]) => {
+    const found = way.call(query(way), [key ?? unknown])
+    return listOf(found, isMissing(found) ? decided(false) : way.isLast ? unknown : plain(false))
+  }),
+  Cookie: native(([one]) => {
+    const found = cookieOf(way, one)
+    return found ? listOf(found, lost) : listOf(unknown, unknown)
+  }),
+  Cookies: native(([one]) => cookieOf(way, one) ?? unknown),
+  FormFile: native(([name]) => {
+    const found = way.read('body', textIn(name))
+    return isMissing(found) ? listOf(missing, lost) : listOf(unknown, unknown)
+  }),
+  MultipartForm: native(() => listOf(multipartForm(way), none)),
+})
+
+/** What middleware keeps in a context for the next: `c.Set("user", user)`. In some frameworks, `Get` reads a header. */
+function keptWith(way: Way, framework: string, { request }: Kept): Record<string, Thing> {
+  const isGin = framework.startsWith('gin')
+  const isEcho = framework.startsWith('echo')
+  const header = way.member(request.members.get('Header')!, 'Get')
+  const value = native(([key = unknown, set]) => {
+    if (set) keep(way, key, set)
+    return set ?? find(way, key)
+  })
+  const found = native(([key = unknown]) => {
+    const one = find(way, key)
+    return listOf(one, isMissing(one) ? decided(false) : unknown)
+  })
+  return {
+    ...each('Value Locals GetString GetInt GetInt64 GetUint GetUint64 GetBool'.split(' '), value),
     GetHeader: header,
-    Get: isGin
-      ? native(([key = unknown]) => {
-          const found = find(way, key)
-          return listOf(found, isMissing(found) ? decided(false) : unknown)
-        })
-      : isEcho
-        ? value
-        : header,
+    Get: isGin ? found : isEcho ? value : header,
     MustGet: native(([key = unknown]) => {
       const found = find(way, key)
       if (!isMissing(found)) return found
       way.miss()
       throw new Thrown(errorOf('unauthorized', [plain(401)]))
     }),
-    Value: value,
-    Locals: value,
     Set: native(([key = unknown, set = unknown]) => {
       if (isGin || isEcho) keep(way, key, set)
       return unknown
     }),
-    Cookie: native(([one]) => {
-      const found = cookieOf(way, one)
-      return found ? listOf(found, lost) : listOf(unknown, unknown)
-    }),
-    Cookies: native(([one]) => cookieOf(way, one) ?? unknown),
-    FormFile: native(([name]) => {
-      const found = way.read('body', textIn(name))
-      return isMissing(found) ? listOf(missing, lost) : listOf(unknown, unknown)
-    }),
-    MultipartForm: native(() => listOf(multipartForm(way), none)),
-    ...each(queries, query(way)),
-    // `if token, ok := c.GetQuery(onceToken); ok { … }`: middleware meets a request that was sent without one.
-    GetQuery: native(([key]) => {
-      const found = way.call(query(way), [key ?? unknown])
-      return listOf(found, isMissing(found) ? decided(false) : way.isLast ? unknown : plain(false))
-    }),
-    Next: goOn,
-    Method: native(() => plain(asked.method)),
-    // In Echo, that is the path of the route.
-    Path: isEcho ? route : native(() => way.member(request.members.get('URL')!, 'Path')),
-    FullPath: route,
-    OriginalURL: native(() => way.member(request.members.get('URL')!, 'Path')),
-    Context: native(() => kept.context),
-    UserContext: native(() => kept.context),
-    SetRequest: native(() => unknown),
+  }
+}
+
+/** What ends a request. */
+function answeredWith(way: Way, framework: string, kept: Kept): Record<string, Thing> {
+  const answerWith = native(([status, body]) => answer(way, status, body))
+  const send = native(([body]) => answer(way, kept.status, body))
+  return {
+    ...each(writers, /^(?:gin|echo)/.test(framework) ? answerWith : send),
+    ...each(sent, send),
+    ...each(ends, answerWith),
+    Redirect: native((args) =>
+      redirect(
+        way,
+        args.find((one) => typeof textIn(one) === 'string'),
+      ),
+    ),
     Abort: native(() => {
       kept.isAborted = true
       return unknown
@@ -242,27 +273,7 @@ function frameworkContext(way: Way, asked: Asked, name: string, kept: Kept): Of<
       kept.status ??= plain(Number(statusOfError(error) ?? (way.isForWho ? 401 : 500)))
       return unknown
     }),
-    ...each(ends, answerWith),
-    Status: native(([status = unknown]) => {
-      kept.status = status
-      return made
-    }),
-    Redirect: native((args) =>
-      redirect(
-        way,
-        args.find((one) => typeof textIn(one) === 'string'),
-      ),
-    ),
-    '...': unknown,
-  })
-  for (const one of 'GetString GetInt GetInt64 GetUint GetUint64 GetBool'.split(' '))
-    made.members.set(one, value)
-  // `c.Copy().Get("user")`
-  made.members.set(
-    'Copy',
-    native(() => made),
-  )
-  return made
+  }
 }
 
 const ofFramework = /"((?:gin|echo|iris)\.Context|fiber\.Ctx)"/
