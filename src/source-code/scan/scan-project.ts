@@ -53,7 +53,10 @@ export async function scanProject(
     sources.length,
   )
   const described = function* () {
-    for (const path of documents) yield readOwnDocument(read(path) ?? '')
+    // An earlier copy, such as the one that an old client was made of, lacks what has been added since.
+    const lengths = new Map(documents.map((path) => [path, read(path)?.length ?? 0]))
+    for (const path of documents.toSorted((one, other) => lengths.get(other)! - lengths.get(one)!))
+      yield readOwnDocument(read(path) ?? '')
     yield readOwnDocument(documentInComments(commented.map((path) => read(path) ?? '')))
   }
   const project = await fillFromDocuments(findings.project, described())
