@@ -1,10 +1,30 @@
-import type { FunctionCode } from '../code'
+import type { FunctionCode, Statement } from '../code'
 import type { Tracing } from '../program/natives'
 import { allOf, type Located, oneOf, shownBy, type Value } from '../program/values'
 import type { Route } from './routes'
 
 export const sourceOf = ({ program }: Tracing, { code, scope }: Located<'function'>): string =>
   program.excerpt(scope.module.path, code.line, code.lastLine)
+
+const endsInThrow = (body: readonly Statement[], isFailing: (name: string) => boolean): boolean => {
+  const last = body.at(-1)
+  if (last?.is === 'ways')
+    return last.ways.every((one) => endsInThrow(one.body, isFailing)) && last.ways.at(-1)!.when === undefined
+  const called = last?.is === 'do' && last.value.is === 'call' ? last.value.to : undefined
+  return last?.is === 'throw' || (called !== undefined && 'name' in called && isFailing(`${called.name}`))
+}
+
+/**
+ * `String crash() { throw new IllegalStateException(); }`
+ * @param helpers what it calls on its way: the last of them may be what fails
+ */
+export function failsAlways({ body }: FunctionCode, helpers: readonly FunctionCode[] = []): boolean {
+  const isFailing = (name: string) => {
+    const meant = helpers.filter((one) => one.name === name)
+    return meant.length > 0 && meant.every((one) => failsAlways(one))
+  }
+  return endsInThrow(body, isFailing) && !JSON.stringify(body).includes('"is":"return"')
+}
 
 const blind = new WeakMap<FunctionCode, boolean>()
 const wordOf = (name: string) => new RegExp(`(?<![\\w$])${name.replace(/\W/g, '\\$&')}(?![\\w$])`)

@@ -19,6 +19,7 @@ import { binary } from '../../types/basics'
 import { isEmpty } from '../../types/left-open'
 import { schemasOf } from '../../types/schemas'
 import { mayBe } from '../documented-answers'
+import { failsAlways } from '../handler-code'
 import { replyToErrors } from '../replies'
 import type { Reading } from '../routes'
 import { answerOfErrors } from './aspnet-error-answers'
@@ -313,6 +314,10 @@ export function noteAnswers(
   const { tracer, contract } = reading
   const { code, scope, bound } = handler
   noteThrown(reading, code)
+  if (failsAlways(code, [...contract.helpers.keys()])) {
+    if (contract.replies.length === 0) contract.reply({ status: '500', ...answerOfErrors(reading) })
+    return
+  }
   const returns = unwrap(code.returns)
   const own = returns && { type: returns, module: scope.module, bound }
   const isResult = own !== undefined && isOfResults(tracer, own)

@@ -1,5 +1,5 @@
 import { isRecord, type JsonObject, recordOf } from '../../../base/record'
-import type { FunctionCode, Statement, Type, TypeCode } from '../../code'
+import type { FunctionCode, Type, TypeCode } from '../../code'
 import { jsonText } from '../../libraries/java-json'
 import type { Reply } from '../../program/contract'
 import { heldBy, wrappedBy } from '../../program/holding'
@@ -22,6 +22,7 @@ import { binary } from '../../types/basics'
 import { holdsUnknown, isEmpty, saysOnlyObject } from '../../types/left-open'
 import { type Schemas, schemasOf } from '../../types/schemas'
 import { noteDocumented } from '../documented-answers'
+import { failsAlways } from '../handler-code'
 import { Marks } from '../marks'
 import type { Reading } from '../routes'
 import { adviceGives, areWrapped } from './answer-wraps'
@@ -183,16 +184,6 @@ export function readMethod(
 /** What a method gives as anything else has the status of its framework, whatever people are told. */
 const mayHaveStatus =
   /"name":"(?:[\w.]+\.)?(?:ResponseEntity|(?:Mutable)?HttpResponse|RestResponse|ServerResponse|Response|Object|\?)"/
-
-const endsInThrow = (body: readonly Statement[]): boolean => {
-  const last = body.at(-1)
-  if (last?.is !== 'ways') return last?.is === 'throw'
-  return last.ways.every((one) => endsInThrow(one.body)) && last.ways.at(-1)!.when === undefined
-}
-
-/** `String crash() { throw new IllegalStateException(); }` */
-const failsAlways = ({ body }: FunctionCode): boolean =>
-  endsInThrow(body) && !JSON.stringify(body).includes('"is":"return"')
 
 /** What runs before each handler of a controller and reads the request, too: `@ModelAttribute Car car(@PathVariable Long id)` */
 export function readBefore(
