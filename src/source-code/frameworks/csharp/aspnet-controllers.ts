@@ -10,7 +10,7 @@ import { noteNothing } from './aspnet-app-modules'
 import { readAppService } from './aspnet-app-services'
 import { noteAskedVersion } from './aspnet-asked-versions'
 import { routerFor } from './aspnet-branches'
-import { conventionsOf } from './aspnet-conventions'
+import { conventionsOf, prefixIn } from './aspnet-conventions'
 import { isOfEndpoints, readHandler } from './aspnet-handlers'
 import { writeFor } from './aspnet-json'
 import { groupOf, isMadeAnswering, isUnreadMark, routeMark, verbs } from './aspnet-marks'
@@ -155,7 +155,9 @@ function usualStarts({ name, area, isOData, usual }: Controller, action: Action)
 
 function addressesOf(controller: Controller, action: Action, own: readonly string[]): string[] {
   const { tracer, module, marks, name, area, around, starts, group, usual } = controller
-  const { prefix, written, tokens } = conventionsOf(tracer)
+  const conventions = conventionsOf(tracer)
+  const { written, tokens } = conventions
+  const prefix = prefixIn(conventions, module.code.space)
   const whole = (path: string) => {
     const filled = path
       .replace(/\[controller\]|\{controller\b[^}]*\}/gi, written(name))

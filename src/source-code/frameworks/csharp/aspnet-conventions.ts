@@ -36,13 +36,13 @@ export const conventionsOf = once(
 )
 
 /** `new RoutePrefixConvention(new RouteAttribute("api/v1"))`, or one that is given the text alone. */
-function prefixIn(tracer: Tracing, value: Value, depth = 0): string | undefined {
+function prefixSaid(tracer: Tracing, value: Value, depth = 0): string | undefined {
   const one = oneOf(value)
   const said = textOf(routeIn(one))
   if (said !== undefined || depth > 3) return said
   const parts = one.is === 'object' ? [...one.members.values()] : one.is === 'outside' ? (one.args ?? []) : []
   for (const part of parts) {
-    const found = prefixIn(tracer, part, depth + 1)
+    const found = prefixSaid(tracer, part, depth + 1)
     if (found !== undefined) return found
   }
   return isAboutRoutes(tracer, one) ? parts.map(textOf).find((part) => part !== undefined) : undefined
@@ -61,11 +61,21 @@ const isAboutRoutes = (tracer: Tracing, one: Value): boolean =>
     ? /RoutePrefix|AttributeRouteModel/.test(one.path)
     : sourceOf(tracer, one).includes('AttributeRouteModel')
 
+/** `new RouteAttribute($"v{version}")`, where the namespace of a controller says that: `Shop.V2.Controllers` */
+const versionOfSpace = hole('version')
+
+/** What stands before the addresses of a controller of this namespace. */
+export const prefixIn = ({ prefix }: Conventions, space: string): string =>
+  prefix.replace(versionOfSpace, (whole) => /\.V(\d+)(?=\.|$)/.exec(space)?.[1] ?? whole)
+
 /** What it only makes while it looks at a controller: `CombineAttributeRouteModel(new(new RouteAttribute("api")), …)`. */
 function prefixMade(tracer: Tracing, one: Value): string | undefined {
   const source = sourceOf(tracer, one)
   const [, given] = /\bnew\s+RouteAttribute\(\s*([^()]+)\)/.exec(source) ?? []
   if (!given || !source.includes('CombineAttributeRouteModel')) return undefined
+  const [, before, after] = /^\$"([^"{}]*)\{\w+\}([^"{}]*)"\s*$/.exec(given) ?? []
+  if (before !== undefined && /\bControllerType\b[^;]*\bNamespace\b/.test(source))
+    return `${before}${versionOfSpace}${after}`
   const isForAll = !/\bif\s*\([^;{]*\bController(?:Type|Name)\b/.test(source)
   return (isForAll && /^"([^"]*)"\s*$/.exec(given)?.[1]) || hole('basePath')
 }
@@ -100,7 +110,7 @@ const add = (call: Call): Value => {
     conventionsOf(tracer).tokens.set(textOf(name) ?? '', pathIn(value))
     return unknown
   }
-  const prefix = prefixIn(tracer, one) ?? prefixMade(tracer, one)
+  const prefix = prefixSaid(tracer, one) ?? prefixMade(tracer, one)
   if (prefix) conventions.prefix = joinPaths(conventions.prefix, prefix)
   return unknown
 }
