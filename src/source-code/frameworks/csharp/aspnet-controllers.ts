@@ -31,7 +31,7 @@ import {
   webApiPath,
 } from './aspnet-usual-routes'
 import { versionsOf, withVersions } from './aspnet-versions'
-import { noteFormats, noteMediaTypes, noteWrapped } from './aspnet-wrappers'
+import { noteFormats, noteMediaTypes, noteRefusals, noteWrapped } from './aspnet-wrappers'
 
 // Classes whose methods answer requests: `[Route("api/[controller]")] public class CarsController : ControllerBase`
 
@@ -206,6 +206,7 @@ function readAction(reading: Reading, controller: Controller, handler: Located<'
   readHandler(reading, handler, says('ApiController') ? 'body' : sent)
   if (hasModules(tracer) && method.returns && givesNothing(method.returns)) noteNothing(contract)
   noteWrapped(reading, module, all)
+  noteRefusals(reading, module, all)
   if (!isWebApi) noteMediaTypes(reading, all, isOfEndpoints(method))
   noteFormats(reading, module, all)
 }

@@ -20,14 +20,14 @@ import { type Filter, filterOf } from './aspnet-marks'
 import { OfProgram } from './aspnet-programs'
 import { resultIn } from './aspnet-results'
 
-// Filters of a program's own that put what controllers answer into something else:
+// Filters of a program's own that put what controllers answer into something else, or answer in their place:
 // `context.Result = new ObjectResult(new Answer { Data = result.Value })`.
 
 const given = new OfProgram((): Filter[] => [])
 
 /** `options.Filters.Add<WrapFilter>()` */
 export const noteWrapper = (tracer: Tracing, filter: Filter | undefined): void => {
-  if (filter?.wraps) given.now(tracer).push(filter)
+  if (filter) given.now(tracer).push(filter)
 }
 
 interface Handed {
@@ -36,8 +36,8 @@ interface Handed {
   made: Value[]
   /** The handler comes after the first half of the filter, so that this half can only answer in its place. */
   isAhead: boolean
-  /** It does at times, such as with what a cache has kept of the same. */
-  isSpared?: true
+  /** What it answers then, such as with what a cache has kept of the same. */
+  ahead: Value[]
 }
 const context = 'aspnet.Answer'
 const result = 'aspnet.Answered'
@@ -54,11 +54,11 @@ export function noteWrapped({ tracer, contract }: Reading, module: Module, marks
     for (const reply of contract.replies) {
       if (!reply.status.startsWith('2') || !reply.mediaType?.includes('json')) continue
       const value = reply.value ?? (reply.typed ? tracer.instance(reply.typed) : unknown)
-      const data: Handed = { reply, value, made: [], isAhead: /^OnAction/.test(wraps!.code.name) }
+      const data: Handed = { reply, value, made: [], ahead: [], isAhead: /^OnAction/.test(wraps!.code.name) }
       tracer.limited(3000, () =>
         tracer.call(wraps!, [outside(context, { data }), outside(`${context}.next`, { data })], module),
       )
-      if (data.isSpared && data.made.length === 0) continue
+      if (data.ahead.length > 0 && data.made.length === 0) continue
       const made = data.made.flatMap((one) => resultIn(one) ?? [])
       const good = made.flatMap(({ status, value }) => (status.startsWith('2') && value ? value : []))
       // It only refuses some requests: `context.Result = new BadRequestObjectResult(errors)`
@@ -68,6 +68,39 @@ export function noteWrapped({ tracer, contract }: Reading, module: Module, marks
       // What it can't be told to be is unknown.
       reply.value = good.length > 0 ? eitherOf(good) : unknown
     }
+  }
+}
+
+/** `action.MethodInfo.GetCustomAttribute<NeedsBasketAttribute>()`: it only means actions with that. */
+const asksForMark = /\bGetCustomAttribute<(\w+?)(?:Attribute)?>/
+
+/** Who is let in is judged elsewhere. */
+const isRefusal = ({ status }: { status: string }) => /^(?!40[13])[345]/.test(status)
+
+/** `[NeedsBasket] IActionResult Pay()`: a filter answers those who have none, and the handler never sees them. */
+export function noteRefusals({ tracer, contract }: Reading, module: Module, marks: readonly Mark[]): void {
+  const own = marks.flatMap((one) => filterOf(tracer, module, one) ?? [])
+  const { query, body } = contract
+  const takesSomething = query.members.size + body.members.size > 0 || body.typed !== undefined
+  for (const { runs, source } of [...given.around(tracer, module).flat(), ...own]) {
+    if (!runs || !/\.Result\s*=(?!=)/.test(source)) continue
+    if (/\bModelState\b/.test(source) && !takesSomething) continue
+    const [, wanted] = asksForMark.exec(source) ?? []
+    if (wanted && !marks.some(({ name }) => name.replace(/Attribute$/, '') === wanted)) continue
+    const reply: Reply = { status: '200' }
+    const data: Handed = { reply, value: unknown, made: [], ahead: [], isAhead: true }
+    tracer.limited(3000, () =>
+      tracer.call(runs, [outside(context, { data }), outside(`${context}.next`, { data })], module),
+    )
+    const answered = runs.code.parameters.length > 1 ? data.ahead : data.made
+    const refusals = answered.flatMap((one) => resultIn(one) ?? []).filter(isRefusal)
+    // What the attribute says decides between them.
+    if (wanted && new Set(refusals.map(({ status }) => status)).size > 1)
+      contract.gaps.add('response-unknown')
+    else
+      for (const { status, value, mediaType } of refusals)
+        if (!contract.replies.some((one) => one.status === status))
+          contract.reply({ status, ...(value && { value }), ...(mediaType && { mediaType }) })
   }
 }
 
@@ -133,7 +166,7 @@ export const wrappers: { calls: Record<string, Native>; members: Record<string, 
     // `var executed = await next();`
     [`${context}.next`]: ({ data }) => {
       const handed = data as Handed
-      if (handed.isAhead && handed.made.splice(0).length > 0) handed.isSpared = true
+      if (handed.isAhead) handed.ahead.push(...handed.made.splice(0))
       return outside(context, { data })
     },
     [`${result}.Value=`]: ({ self, args: [value] }) => {
