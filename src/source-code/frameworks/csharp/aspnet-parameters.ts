@@ -122,7 +122,8 @@ function placeOf(
 ): { place: Place; name?: string | undefined } {
   const source = sourceOf(reading.tracer, marks, parameter)
   const binder = parameter.marks.find(({ name }) => name === 'ModelBinder')
-  const name = source?.name ?? plainTextOf(marks.named(binder, 'Name'))
+  const name =
+    source?.name ?? plainTextOf(marks.named(binder ?? marks.find(parameter, 'BindProperty'), 'Name'))
   const { method } = reading.contract
   const whole = recordOf(schemasOf(reading.tracer).resolved(schema))
   const isPlain = isOneValue(whole)
@@ -137,7 +138,7 @@ function placeOf(
     return { place: 'unread' }
   if (source) return { place: source.place === 'query' && isComplex ? 'fields' : source.place, name }
   const type = parameter.type?.is === 'named' ? parameter.type.name : ''
-  const inPath = new RegExp(`\\{\\**${parameter.name}\\b`, 'i')
+  const inPath = new RegExp(`\\{\\**${name ?? parameter.name}\\b`, 'i')
   if (inPath.test(writtenPath(reading))) {
     // `Cars/Edit/{id?}`: pages also find it at `Cars/Edit?id=1`, or in a form.
     const isElsewhere = sent === 'form' && isPlain && !inPath.test(reading.path)

@@ -64,6 +64,9 @@ export class Members {
       case 'plain':
         if (of.isMissed && of.value === undefined)
           return tellsOfError.test(name.toLowerCase()) ? this.#errorOfMissing() : of
+        // `context.Request.Path.HasValue`, of what is there
+        if (name === 'HasValue') return plain(of.value !== undefined && of.value !== null)
+        if (name === 'Value') return of
         if (typeof of.value === 'string') return name === 'length' ? plain(of.value.length) : unknown
         // `defaultService.settings`: no program in Go asks that of nothing, so it has been set meanwhile.
         return this.way.language.hasZeros ? unknown : plain(undefined)
