@@ -51,6 +51,13 @@ function comprehension(node: Syntax): Expression {
   return { is: 'block', body: [loops], gives: 'all' }
 }
 
+/** `dict((name, value) for name, value in order.items() if value)` has some of them. */
+function isOfSome(call: Syntax): boolean {
+  const given = call.get('arguments')
+  const pairs = given?.type === 'generator_expression' ? given : given?.children[0]
+  return call.get('function')?.text === 'dict' && pairs?.first('if_clause') !== undefined
+}
+
 export function pattern(node: Syntax | undefined): Pattern {
   if (!node || !/_list$|^tuple|^list/.test(node.type)) return node?.text ?? ''
   // `resource, *paths`; what stands behind that counts from the end.
@@ -131,7 +138,7 @@ export function expression(node: Syntax | undefined): Expression {
       const line = (node.get('function')?.get('attribute') ?? node).line
       return {
         is: 'call',
-        to: expression(node.get('function')),
+        to: isOfSome(node) ? { is: 'name', name: 'dict of some' } : expression(node.get('function')),
         args: argumentsOf(node.get('arguments')),
         line,
       }

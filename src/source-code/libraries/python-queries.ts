@@ -1,5 +1,5 @@
 import { type Call, type Knowledge, methodsOf, type Native } from '../program/natives'
-import { instanceOf, list, object, outside, shaped, unknown, type Value } from '../program/values'
+import { instanceOf, list, object, oneOf, outside, shaped, unknown, type Value } from '../program/values'
 import { boolean, each, integer } from '../types/basics'
 
 /** `User.query.get(1)`, `session.query(User).all()` */
@@ -11,7 +11,12 @@ const entity = (call: Call): Value => {
   return one?.is === 'type' ? instanceOf(one) : one?.is === 'instance' ? one : unknown
 }
 
-const query: Native = ({ args, self }) => ({ is: 'outside', path: 'sql.Query', data: args[0] ?? self })
+/** `for order in session.query(Order)` asks for all of them. */
+const query: Native = ({ args, self }) => {
+  const data = args[0] ?? self
+  const each = data?.is === 'type' ? { each: instanceOf(data) } : {}
+  return { is: 'outside', path: 'sql.Query', data, ...each }
+}
 
 const one: Native = (call) => entity(call)
 
@@ -46,6 +51,8 @@ export const pythonQueries: Knowledge = {
       'flask_sqlalchemy.SQLAlchemy().session.query sqlalchemy.orm.Session.query sqlalchemy.orm.Session().query',
       query,
     ),
+    // `current_app.db.session().query(Order)`, whoever made that session
+    'any.query': (call) => (oneOf(call.args[0]).is === 'type' ? query(call) : undefined),
     ...methodsOf(['sql.Query', 'flask_sqlalchemy.SQLAlchemy().Model.query'], {
       ...each('get first one one_or_none scalar scalar_one scalar_one_or_none', one),
       ...each('get_or_404 first_or_404 one_or_404', oneOrMissing),
