@@ -36,7 +36,7 @@ export function writeAnew(reading: Reading, marks: Marks, type: TypeCode, code: 
     const method = tracer.member(self, 'intercept', one.module)
     if (method.is !== 'function') continue
     for (const reply of contract.replies) {
-      const isText = reply.mediaType === 'text/html' && oneOf(reply.value).is === 'text'
+      const isText = /^text\/(?:html|plain)$/.test(reply.mediaType ?? '') && oneOf(reply.value).is === 'text'
       if (
         !reply.status.startsWith('2') ||
         (reply.mediaType && reply.mediaType !== 'application/json' && !isText)

@@ -1,6 +1,8 @@
 import type { FunctionCode, Mark, Parameter, TypeCode } from '../../code'
 import { takePassword } from '../../libraries/script-sessions'
+import { isText } from '../../program/contract'
 import { methodsOf, type Native, type Tracing } from '../../program/natives'
+import { once } from '../../program/once'
 import {
   allOf,
   constant,
@@ -51,6 +53,7 @@ import { interceptorCalls, writeAnew } from './nest-interceptors'
 import { metadataCalls } from './nest-metadata'
 import { middlewareCalls, readMiddleware } from './nest-middleware'
 import { fieldsOfPassword, passportCalls } from './nest-passport'
+import { noteHeaders as noteTypeSent } from './response-headers'
 import { contractCalls, endpointsOf, routeOf } from './ts-rest'
 
 const style = colons()
@@ -239,6 +242,12 @@ function readMethod(
   const usual = contract.method === 'POST' ? '201' : '200'
   const status = statusOf(marks.value(marks.find(code, 'HttpCode'))) ?? usual
   noteHeaders(reading, marks, code, type)
+  for (const header of marks.all(code, 'Header'))
+    noteTypeSent(
+      contract,
+      header.args.map(({ value }) => reading.tracer.evaluate(value, marks.scope)),
+    )
+  const typeSaid = contract.mediaType
   // `@Res() response`, or a decorator of the program's own that sets one of several
   const mayBeOther =
     code.parameters.some((one) => marks.find(one, 'Res', 'Response')) ||
@@ -266,9 +275,24 @@ function readMethod(
   // A guard for passwords takes them from the body before the handler.
   if (signsIn) takePassword(contract, fieldsOfPassword(reading.tracer) ?? [])
   writeAnew(reading, marks, type, code)
+  if (typeSaid === undefined) sendTexts(reading)
   if (!saysAll) noteOthers(reading, holding)
   noteAnswer(reading)
 }
+
+/** Texts are no JSON: Express sends them as pages, and Fastify as what they are. */
+function sendTexts({ tracer, contract }: Reading): void {
+  for (const reply of contract.replies) {
+    const { mediaType = '', value, typed, schema = typed && schemasOf(tracer).ofType(typed) } = reply
+    const isOfText = isText(oneOf(value)) || (schema?.type === 'string' && !schema.format)
+    if (isOfText && /^(?:application\/json|text\/plain)$/.test(mediaType)) reply.mediaType = textType(tracer)
+  }
+}
+const textType = once(({ program }: Tracing) =>
+  [...program.settings.values()].some((about) => about.includes('"@nestjs/platform-fastify"'))
+    ? 'text/plain'
+    : 'text/html',
+)
 
 /** `@Redirect('/home', 301)` and `@Render('home')` say what becomes of the answer. */
 function notePage({ tracer, contract }: Reading, marks: Marks, code: FunctionCode, usual: string): void {
@@ -348,6 +372,11 @@ export const nest: Framework = {
     '@nestjs/common.Module': ({ args }) => outside('nest.Module', { args }),
     '@nestjs/common.applyDecorators': ({ args }) => list(args),
     '@nestjs/common.mixin': ({ args }) => args[0],
+    // `new StreamableFile(rows, { type: 'text/csv' })`
+    '@nestjs/common.StreamableFile': ({ tracer: { contract }, args: [, options] }) => {
+      contract.mediaType ??= plainTextOf(membersOf(options).get('type')) ?? 'application/octet-stream'
+      return undefined
+    },
     '@nestjs/platform-express.FileInterceptor': takesFiles(false),
     '@nestjs/platform-express.AnyFilesInterceptor': () =>
       outside('nest.files', { data: { names: [], isList: false } }),
