@@ -286,7 +286,8 @@ function readMethod(reading: Reading, marks: Marks, type: TypeCode, method: Loca
   const args = parameters.map((one) => argumentFor(reading, marks, one, method))
   const before = middlewareOf(reading, marks, type, code)
   if (before.length > 0) judgeMethod(reading, before, { ...method, code: { ...code, parameters } })
-  else noteSignIn(reading, type, code)
+  // `@Middlewares(log) @Security('jwt')`
+  if (before.length === 0 || isSecured(marks, type, code)) noteSignIn(reading, type, code)
   const said = marks.value(marks.find(code, 'HttpCode', 'SuccessResponse', 'Status'))
   const isNothing = isOfTsoa(reading, type) && /"void"/.test(JSON.stringify(code.returns ?? ''))
   const status = statusOf(said) ?? (isNothing ? '204' : '200')
@@ -304,11 +305,13 @@ function readMethod(reading: Reading, marks: Marks, type: TypeCode, method: Loca
 const isOfTsoa = ({ route }: Reading, { marks }: TypeCode): boolean =>
   marks.some(({ name }) => /^@?tsoa\b/.test(packageOf(route.module, name)))
 
+const isSecured = (marks: Marks, ...all: readonly { marks: readonly Mark[] }[]): boolean =>
+  all.some((one) => marks.find(one, 'Security'))
+
 /** `@Security('jwt')` refuses all others, and `@Response(409, 'Taken')` tells of more errors. */
 function noteRefusals({ contract }: Reading, marks: Marks, type: TypeCode, code: FunctionCode): void {
   const told = [type, code].flatMap((one) => marks.all(one, 'Response').map((mark) => marks.value(mark)))
-  const isKept = [type, code].some((one) => marks.find(one, 'Security'))
-  for (const status of [...told.map(statusOf), isKept ? '401' : undefined])
+  for (const status of [...told.map(statusOf), isSecured(marks, type, code) ? '401' : undefined])
     if (status && !contract.replies.some((reply) => reply.status === status))
       contract.replies.push({ status })
 }
