@@ -87,6 +87,14 @@ function withoutRivals(
 const isGood = ({ statusCode }: { statusCode: string }) => /^(?:[23]|default$)/.test(statusCode)
 const isQuery = (one: JsonObject) => one.in === 'query'
 
+/** The names of the fields of a thing, or of each in a list. */
+function fieldsOf(schema: JsonObject, resolved: (schema: JsonObject) => JsonObject, depth = 0): string {
+  const { type, items, properties } = resolved(schema)
+  return type === 'array' && depth < 5
+    ? fieldsOf(recordOf(items), resolved, depth + 1)
+    : Object.keys(recordOf(properties)).sort().join()
+}
+
 class Filling {
   readonly project: ScanProject
   readonly #schemas: Map<string, JsonObject>
@@ -110,9 +118,14 @@ class Filling {
       )
     for (const [name, schema] of Object.entries(document.schemas))
       this.#schemas.set(names.get(name)!, renamed(recordOf(schema)))
+    const isOutdated = this.#isOutdated(pairs, document)
     const operations = project.operations.map((operation) => {
       const said = isOpen(operation) ? pairs.get(operation) : undefined
-      return said ? this.#filled(operation, renamed(said), document) : operation
+      if (!said) return operation
+      // Who may call a program changes less often than what it says.
+      const { method, path, security } = said
+      const still = { method, path, parameters: [], responses: [], ...(security && { security }) }
+      return this.#filled(operation, isOutdated ? still : renamed(said), document)
     })
     this.project = {
       ...project,
@@ -120,6 +133,29 @@ class Filling {
       components: [...this.#schemas].map(([name, schema]) => ({ name, schema })),
       ...(Object.keys(this.#securitySchemes).length > 0 && { securitySchemes: this.#securitySchemes }),
     }
+  }
+
+  /** Whether more bodies and answers that the code tells wholly have other fields there than the same. */
+  #isOutdated(pairs: ReadonlyMap<ScanOperation, DocumentedOperation>, { schemas }: OwnDocument): boolean {
+    const said = (schema: JsonObject) =>
+      typeof schema.$ref === 'string' ? recordOf(schemas[schema.$ref.split('/').at(-1)!]) : schema
+    let [same, other] = [0, 0]
+    const compare = (known: ScanMedia | undefined, told: ScanMedia | undefined) => {
+      const [own, theirs] = [
+        fieldsOf(recordOf(known?.schema), this.#resolved),
+        fieldsOf(recordOf(told?.schema), said),
+      ]
+      if (own === '' || theirs === '') return
+      if (own === theirs) same++
+      else other++
+    }
+    for (const [{ gaps, responses, requestBody }, documented] of pairs) {
+      if (!gaps.some((gap) => gap.startsWith('response')))
+        compare(responses.find(isGood)?.content?.[0], documented.responses.find(isGood)?.content?.[0])
+      if (!gaps.some((gap) => gap.startsWith('body')))
+        compare(requestBody?.content[0], documented.requestBody?.content[0])
+    }
+    return other > same
   }
 
   /** The names that the document's schemas get beside those of the code. */
