@@ -1,55 +1,30 @@
-import { isRecord } from '../../base/record'
-import { type FunctionCode, type Parameter, returnedIn, type Type, type TypeCode } from '../code'
+import type { FunctionCode } from '../code'
 import type { LanguageId } from '../languages/languages'
+import { BaseCalls } from './base-calls'
 import { boundBy } from './bound-types'
-import { mayGiveNothing } from './ends-in-nothing'
+import { Construction } from './construction'
 import type { Following, Frame } from './following'
+import { resultOf } from './function-result'
 import { Habitual } from './habitual'
 import { IdleFunctions } from './idle'
-import type { Meaning } from './meanings'
 import { hasOwnNames, type Members } from './members'
 import type { Call, Native } from './natives'
-import { overloadFor, refuses } from './overloads'
-import { isPartlyKnown, partlyKnown, withUsual } from './partly-known'
+import { overloadFor } from './overloads'
+import { PassedArguments } from './passed-arguments'
 import { Results } from './results'
-import { asksInSql, asRows } from './rows'
-import { Shape } from './shape'
-import { storedIn } from './stored'
-import { withTold } from './told'
-import { lastOf, leaveOpen, logs, UnknownCalls } from './unknown-calls'
+import { lastOf, leaveOpen, UnknownCalls } from './unknown-calls'
+import { isVague, saysOneOf } from './vague'
 import {
-  givesNothing,
-  holdsAny,
-  isVague,
-  mayBeText,
-  saysDict,
-  saysOneOf,
-  saysOnlyObject,
-  saysPartly,
-} from './vague'
-import {
-  allOf,
-  constant,
   eitherOf,
-  isKnown,
   type Located,
   list,
   type Module,
   membersOf,
   type Outside,
-  object,
-  oneOf,
-  outside,
   plainTextOf,
   Scope,
-  shaped,
-  silence,
   sizeOf,
-  type Typed,
-  texts,
-  typedIn,
   unknown,
-  unset,
   type Value,
 } from './values'
 
@@ -57,7 +32,6 @@ import {
 export const callable: Partial<Record<LanguageId, string>> = { php: '__invoke', python: '__call__' }
 
 const deepest = 30
-const deepestBase = 8
 /** Folders nested deeper than this are not followed. */
 const deepestFolder = 10
 /** Functions called deeper than this say little of who may send the request. */
@@ -98,8 +72,9 @@ export class Calls {
   readonly #habitual = new Habitual()
   readonly #idle = new IdleFunctions()
   readonly #unknown: UnknownCalls
-  /** Types whose fields are being filled. */
-  readonly #filled = new Set<TypeCode>()
+  readonly #bases: BaseCalls
+  readonly #construction: Construction
+  readonly #passed: PassedArguments
   readonly #spent = new WeakMap<FunctionCode, number>()
   /** The functions that each function calls. */
   readonly #inner = new WeakMap<FunctionCode, Map<FunctionCode, Called>>()
@@ -115,6 +90,9 @@ export class Calls {
     this.#results = new Results(isPlain)
     this.#anonymousResults = new Results(isPlain)
     this.#unknown = new UnknownCalls(tracer, members, natives, this)
+    this.#bases = new BaseCalls(tracer, members, this)
+    this.#construction = new Construction(tracer, members, this, this.#bases)
+    this.#passed = new PassedArguments(tracer, this.#construction)
   }
 
   /** The function that we are in. */
@@ -144,16 +122,16 @@ export class Calls {
       case 'function':
         return this.follow(to, call)
       case 'type':
-        return this.#construct(to, call)
+        return this.#construction.construct(to, call)
       case 'instance':
       case 'object': {
         if (to.is === 'instance' && to.variant) return this.#holding(to, call)
         const own = callable[call.module.language]
-        const method = own ? this.members.own(to, own, call.module) : undefined
+        const method = own ? this.members.types.own(to, own, call.module) : undefined
         return method?.is === 'function' ? this.follow(method, call) : this.#unknown.call(undefined, call)
       }
       case 'outside': {
-        const above = to.path.startsWith('super') && this.#above(to, call)
+        const above = to.path.startsWith('super') && this.#bases.above(to, call)
         if (above) return above
         // `cars.findById(id)`, where `cars` is a `JpaRepository<Car, Long>`
         const types = call.types.length > 0 ? call.types : (to.types ?? [])
@@ -184,7 +162,7 @@ export class Calls {
         const isLambda = to.self?.is === 'function' && call.module.language === 'java'
         if (isLambda && !ofAnyFunction.test(to.path) && !call.args.some(({ is }) => is === 'function'))
           return this.invoke(to.self!, call)
-        const inherited = this.#inherited(to, own)
+        const inherited = this.#bases.inherited(to, own)
         if (inherited) return inherited
         return this.#unknown.call(to, call)
       }
@@ -210,119 +188,12 @@ export class Calls {
     )
   }
 
-  /** `parser.use_args(…)`, where `class Parser(FlaskParser)` takes that over from a package. */
-  #inherited({ self, path }: Outside, call: Call): Value | undefined {
-    const typed = self?.is === 'object' ? self.type : self?.is === 'instance' ? self.typed : undefined
-    const meaning = typed?.module.language === 'python' ? this.tracer.meanings.of(typed) : undefined
-    return meaning?.is === 'defined' ? this.#ofPackage(meaning, path, call) : undefined
-  }
-
   /** A method that the program adds to a package's type; if it returns that type, it returns the same object. */
   #taught({ path }: Outside, self: Outside, call: Call): Value | undefined {
     const method = this.tracer.names.taught(call.module, lastOf(self.path), lastOf(path))
     if (!method) return undefined
     const made = this.invoke(method, { ...call, self })
     return made.is === 'outside' && made.path === self.path && !made.data ? self : made
-  }
-
-  /** `super(…)` and `super.save()`: the method of the base class, called on the same object. */
-  #above({ path, self }: Outside, call: Call): Value | undefined {
-    const object = self?.is === 'outside' ? self.self : self
-    const name = path.split('.')[1]
-    // Python asks for the class first: `super().__init__()`
-    if (!name && call.module.language === 'python') return outside('super', object ? { self: object } : {})
-    const typed = object?.is === 'object' ? object.type : object?.is === 'instance' ? object.typed : undefined
-    const wanted = !name || /^__(?:init|construct)/.test(name) ? /^(?:constructor|__init__)$/ : name
-    let meaning = typed && this.tracer.meanings.of(typed)
-    const { running } = this
-    if (call.module.language === 'python' && meaning && object && typeof wanted === 'string')
-      return this.#nextInOrder(meaning, wanted, { ...call, self: object })
-    for (let depth = 0; meaning?.is === 'defined' && depth < deepest; depth++) {
-      // Frameworks may follow a copy with more marks.
-      const isHere = running !== undefined && meaning.code.methods.some(({ body }) => body === running.body)
-      const next: Meaning | undefined = this.tracer.meanings
-        .bases(meaning)
-        .map((base) => this.tracer.meanings.of(base))
-        .find((base) => base.is === 'defined')
-      if (isHere) {
-        const method = next?.is === 'defined' ? this.members.method(next, wanted) : undefined
-        if (method && object) return this.follow({ ...method, self: object }, call)
-        if (typeof wanted !== 'string') return this.#builtOn(meaning, object, call)
-        return object && this.#ofPackage(meaning, wanted, { ...call, self: object })
-      }
-      meaning = next
-    }
-    // `new Wrapper(request) { String getParameter(String name) { return super.getParameter(name); } }`
-    return meaning?.is === 'foreign' && name
-      ? this.native(`${meaning.name}.${name}`, { ...call, ...(object && { self: object }) })
-      : undefined
-  }
-
-  /** `class OrderSerializer(Hiding, ModelSerializer)`: what `Hiding` calls on `super()` may be the other one's. */
-  #nextInOrder(type: Meaning, name: string, call: Call & { self: Value }): Value | undefined {
-    const all = this.#withBases(type)
-    // What several build on comes after all of them.
-    const order = all.filter((one, at) => !all.slice(at + 1).some((later) => isSameType(one, later)))
-    const here = order.findIndex(
-      (one) => one.is === 'defined' && one.code.methods.some(({ body }) => body === this.running?.body),
-    )
-    for (const one of here < 0 ? [] : order.slice(here + 1)) {
-      const method = one.is === 'defined' ? this.members.method(one, name, false) : undefined
-      if (method) return this.follow({ ...method, self: call.self }, call)
-      const found = one.is === 'foreign' ? this.native(`${one.name}.${name}`, call) : undefined
-      if (found) return found
-    }
-    return undefined
-  }
-
-  #withBases(type: Meaning, depth = 0): Meaning[] {
-    if (type.is !== 'defined' || depth > deepestBase) return [type]
-    const bases = this.tracer.meanings.bases(type).map((base) => this.tracer.meanings.of(base))
-    return [type, ...bases.flatMap((base) => this.#withBases(base, depth + 1))]
-  }
-
-  /** `super().add_url_rule(rule)`, where the base class is of a package. */
-  #ofPackage(meaning: Meaning & { is: 'defined' }, name: string, call: Call): Value | undefined {
-    for (const typed of this.tracer.meanings.bases(meaning)) {
-      const base = this.tracer.meanings.of(typed)
-      const inner = base.is === 'defined' && base.code !== meaning.code
-      // `class TokenGuard extends AuthGuard('jwt')`
-      const maker = base.is === 'form' && base.type.is === 'of-value' ? base.type.value : undefined
-      const made = maker && oneOf(this.tracer.evaluate(maker, typed.module.scope))
-      const found = inner
-        ? this.#ofPackage(base, name, call)
-        : made?.is === 'outside'
-          ? this.native(`${made.path}.${name}`, { ...call, data: made.data })
-          : base.is === 'foreign' && this.native(`${base.name}.${name}`, call)
-      if (found) return found
-    }
-    return undefined
-  }
-
-  /** The package's method of the same name, where the program's own one does not take these arguments. */
-  #beside(to: Located<'function'>, call: Call): Value | undefined {
-    const { self, code } = to
-    const typed = self?.is === 'object' ? self.type : self?.is === 'instance' ? self.typed : undefined
-    if (!self || !typed || !refuses(this.tracer, to, call.args)) return undefined
-    const meaning = this.tracer.meanings.of(typed)
-    return meaning.is === 'defined' ? this.#ofPackage(meaning, code.name, { ...call, self }) : undefined
-  }
-
-  /** `super({ prefix: '/users' })`, where the base class is of a package: the object is an instance of that, too. */
-  #builtOn(meaning: Meaning & { is: 'defined' }, object: Value | undefined, call: Call): Value | undefined {
-    for (const typed of this.tracer.meanings.bases(meaning)) {
-      const base = this.tracer.meanings.of(typed)
-      if (base.is === 'defined' && base.code !== meaning.code) {
-        const made = this.#builtOn(base, object, call)
-        if (made) return made
-      }
-      // In Python, `str` and `dict` may be base classes, too: they are of no package.
-      const isPart = base.is === 'foreign' && (call.module.language !== 'python' || base.name.includes('.'))
-      const made = isPart ? this.native(base.name, { ...call, self: undefined }) : undefined
-      if (made && object?.is === 'object') object.members.set('super', made)
-      if (made) return made
-    }
-    return undefined
   }
 
   /** How many calls have answered so far. */
@@ -369,7 +240,7 @@ export class Calls {
     const isWriting = this.#isOfAnswer(call) || this.tracer.contract.isWriting
     const made = isWriting ? this.natives.get('program.called')?.({ ...call, data: to }) : undefined
     if (made) return made
-    const beside = to.scope.module.language === 'csharp' ? this.#beside(to, call) : undefined
+    const beside = to.scope.module.language === 'csharp' ? this.#bases.beside(to, call) : undefined
     if (beside) return beside
     this.#tellCalled(to)
     // Two objects of one type may differ in a member that adds routes.
@@ -485,10 +356,7 @@ export class Calls {
     const self = to.self ?? (code.receiver ? call.self : undefined)
     const scope = new Scope(to.scope.module, to.scope, self, bound)
     if (code.receiver?.name && self) scope.names.set(code.receiver.name, self)
-    const open = (code.types ?? []).filter((name) => !bound?.has(name))
-    code.parameters.forEach((parameter, index) => {
-      this.#parameter(parameter, index, call, scope, open, code.parameters)
-    })
+    this.#passed.bind(to, call, scope, unbound)
     const frame: Frame = { returned: [], given: [], fields: new Map() }
     this.followed.add(code)
     const { contract } = this.tracer
@@ -509,102 +377,10 @@ export class Calls {
       const isNull = (one: Value) => one.is === 'constant' && one.value === null
       if (!typed && frame.returned.every(isNull)) return unknown
     } else this.whole.add(code)
-    // A function without a `return` returns nothing.
-    const isSilent = frame.returned.length === 0 && !isOver && code.body.length > 0
-    if (frame.returned.length === 0 && code.returns && givesNothing(code.returns)) return silence()
-    // `for (const file of files) if (fits(file)) return read(file); return null`
-    const isNever = (one: Value) => one.is === 'constant' && one.value === null
-    const isMissed =
-      to.scope.module.language === 'javascript' &&
-      this.tracer.contract.isAnswering &&
-      !this.tracer.contract.isAnonymous &&
-      frame.returned.length > 0 &&
-      frame.returned.every(isNever) &&
-      frame.returned.length < givenBy(code).length &&
-      !givenBy(code).every(isNothing)
-    const given = isMissed ? unknown : isSilent && !typed ? silence() : eitherOf(frame.returned)
-    // With more than one `return`, the value is not sure.
-    const isOneOf = given.is === 'constant' && given.isSure && frame.returned.length > 1
-    const value = isOneOf && code.returns && hasOwnNames(to.scope.module) ? constant(given.value) : given
-    // `func chain(h Handler, guards ...Guard) Handler`: what comes back can do what functions of that type can.
-    const converted = given.is === 'function' && this.#asReturned(given, code, to.scope.module)
-    if (converted) return converted
-    // A function that is returned without a name is named after the one that made it.
-    if (value.is === 'function' && !value.code.name) value.name ||= to.name || code.name
-    // A row of a store has the columns that were asked for, whatever type a script gives it.
-    const isRow = code.returns && to.scope.module.language === 'javascript' && saysFields(oneOf(value))
-    // For an anonymous request, the value that a guard returns says more than its type, a boolean.
-    const isVerdict =
-      this.tracer.contract.isAnonymous &&
-      (/"boolean"/.test(JSON.stringify(code.returns ?? '')) ||
-        (value.is === 'constant' && value.value === null))
-    const isExact = value.is === 'object' && value.members.size > 0 && !value.open && !value.like
-    // `-> dict` says less than anything that is known of the value.
-    const isTold =
-      code.returns && saysDict(code.returns) && allOf(value).some((one) => !isNothing(one) && isKnown(one))
-    const isTyped =
-      typed &&
-      !isRow &&
-      !isVerdict &&
-      !isTold &&
-      !saysOnlyObject(typed.type) &&
-      !(isExact && saysPartly(typed.type))
-    // `if not found: return None`, or a function that ends after `if found: return found`
-    const isUntold =
-      /^(?:python|php)$/.test(to.scope.module.language) &&
-      !code.returns &&
-      !this.tracer.isStarting &&
-      !this.tracer.contract.isAnonymous &&
-      (/^(?:shaped|object|list|text|instance)$/.test(oneOf(value).is) ||
-        Shape.in(oneOf(value)) !== undefined) &&
-      // `return order.name if order else None`
-      (mayGiveNothing(code) || frame.returned.some((one) => one.is === 'either' && one.of.some(isNothing)))
-    const mayBeNull =
-      ((isTold && code.returns?.is === 'nullable') || isUntold) && !allOf(value).some(isNothing)
-    const isOfRows = isTyped && asksInSql(to.scope.module, code, this.tracer.program)
-    const said = isTyped
-      ? (isOfRows ? asRows : (one: Value) => one)(this.tracer.typed(value, typed))
-      : mayBeNull
-        ? { is: 'either' as const, of: [...allOf(value), constant(null)] }
-        : value
-    const isWord = to.scope.module.language === 'php' && code.returns && mayBeText(code.returns)
-    const result =
-      code.told && this.tracer.contract.isAnswering && !this.tracer.contract.isAnonymous
-        ? withTold(this.tracer, said, frame.returned, { type: code.told, module: to.scope.module, bound })
-        : isWord && (!isKnown(said) || isNever(oneOf(said)) || isPartlyKnown(this.tracer, frame.returned))
-          ? shaped({ type: 'string' })
-          : said
-    const isAnswer = this.tracer.contract.isAnswering || /^(?:constant|text|shaped)$/.test(result.is)
-    // `if (!page) return status(400, 'Which page?')` has answered in another way.
-    const isScript =
-      to.scope.module.language === 'javascript' &&
-      !contract.isAnonymous &&
-      contract.replies.length === replies
-    // `return transport.handle(request)` beside `return Response.json(problem)`: that package answers, too.
     const answered = contract.replies.length - replies
-    const isElsewhere =
-      to.scope.module.language === 'javascript' &&
-      this.tracer.contract.isAnswering &&
-      !contract.isAnonymous &&
-      answered > 0 &&
-      frame.returned.length > answered &&
-      frame.returned.some(isOfPackage)
-    if (isElsewhere) {
-      const own = { ...result }
-      partlyKnown(this.tracer).add(own)
-      return own
-    }
-    const isPlain = (/^(?:python|php)$/.test(to.scope.module.language) || isScript) && isAnswer
-    if (
-      result !== said ||
-      !isPlain ||
-      (code.returns && !isVague(code.returns)) ||
-      !isPartlyKnown(this.tracer, frame.returned)
+    return resultOf(this.tracer, to, { returned: frame.returned, isOver, typed, bound, answered }, (given) =>
+      this.#construction.asReturned(given, code, to.scope.module),
     )
-      return withUsual(this.tracer, result, frame.returned)
-    const own = { ...result }
-    partlyKnown(this.tracer).add(own)
-    return own
   }
 
   /** In Python, what the program registers at its start is the same for all requests. */
@@ -625,195 +401,7 @@ export class Calls {
       return false
     })
   }
-
-  /**
-   * @param open type parameters that the call does not set
-   * @param others all that the function takes
-   */
-  #parameter(
-    parameter: Parameter,
-    index: number,
-    call: Call,
-    scope: Scope,
-    open: readonly string[],
-    others: readonly Parameter[],
-  ): void {
-    const { name, to = name, type, value: usual, rest } = parameter
-    let value: Value | undefined =
-      rest === 'named'
-        ? {
-            ...object([...call.named].filter(([key]) => !others.some((one) => one.name === key))),
-            isWhole: true,
-          }
-        : rest
-          ? {
-              is: 'list',
-              items: call.args.slice(index),
-              ...(call.args.length <= index && { isNone: true as const }),
-              ...(scope.module.language === 'python' && !call.hasMore && { isTuple: true as const }),
-            }
-          : (call.named.get(name) ?? call.args[index])
-    // While a request is answered, an argument that is passed replaces the default, even if its value is unknown.
-    const isHandedOver = (value !== undefined || call.hasMore) && this.tracer.contract.isAnswering
-    // `respond()`, where it takes `$data = null`: what a call of PHP leaves out surely is that.
-    const isDefault = value === undefined && call.scope !== undefined && scope.module.language === 'php'
-    if (!isKnown(value) && usual && !isHandedOver) value = this.tracer.evaluate(usual, scope)
-    if (isDefault && value?.is === 'constant' && this.tracer.contract.isAnswering)
-      value = { ...value, isSure: true }
-    // `parseRequest(request)`, where a schema may be handed over, too
-    const isWritten = call.scope !== undefined
-    const isLeftOut =
-      value === undefined &&
-      (parameter.optional || isWritten) &&
-      !usual &&
-      scope.module.language === 'javascript'
-    if (isLeftOut && this.tracer.contract.isAnswering) value = unset
-    if (!isKnown(value)) value = this.tracer.given(parameter.marks, scope.module, parameter.type) ?? value
-    // `<T> Response answer(Optional<T> found)`, `answer(Page<?> cars)`: the argument says more than the type of the parameter.
-    const isOpen =
-      type &&
-      isKnown(value) &&
-      (holdsAny(type) || open.some((one) => JSON.stringify(type).includes(`"${one}"`)))
-    // `prefix: str | None = None`: an argument that was not passed is surely None.
-    const isNothing = value?.is === 'constant' && value.value === null && isText(type)
-    // What documentation says of a parameter counts for what the request brings, and for what is unknown.
-    const told = parameter.told && this.tracer.contract.isAnswering ? parameter.told : undefined
-    const isTold = told && !isVague(told) && (!isKnown(value) || (value.is === 'input' && value.input.isPart))
-    const own = type ?? (isTold ? told : undefined)
-    const typed = own && !isOpen && !isNothing ? typedIn(scope, own) : undefined
-    // `func serve(h handler)`, called with a function: that has the methods of `handler` now.
-    if (value?.is === 'function' && type?.is === 'named' && scope.module.language === 'go') {
-      const meant = this.tracer.meanings.find(scope.module, type.name)
-      if (meant?.is === 'type') value = this.#converted(meant, { args: [value] }) ?? value
-    }
-    // `authenticate(true)` means just that for the whole of the call, and so does `answer({ isBeta: true })`.
-    if (value?.is === 'object' && typeof to !== 'string')
-      value = { ...value, members: new Map([...value.members].map(([key, one]) => [key, meant(one)])) }
-    else if (value) value = this.#meantBy(value, scope.module)
-    this.tracer.bind(
-      to,
-      typed && !rest ? this.tracer.typed(value, typed) : (value ?? unknown),
-      scope,
-      (local, found) => scope.give(local, found),
-    )
-    if (type?.is === 'named' && type.name === 'any' && isSurelyThere(value)) scope.keepThere(name)
-  }
-
-  /** While a Java program is put together, `addServlets(null)` means just that, too. */
-  #meantBy(value: Value, { language }: Module): Value {
-    const isNothing = value.is === 'constant' && value.value === null
-    return isNothing && language === 'java' && this.tracer.isStarting
-      ? { ...value, isSure: true }
-      : meant(value)
-  }
-
-  #asReturned(given: Value, { returns }: FunctionCode, module: Module): Value | undefined {
-    const type =
-      module.language === 'go' && returns?.is === 'named'
-        ? this.tracer.meanings.find(module, returns.name)
-        : undefined
-    return type?.is === 'type' ? this.#converted(type, { args: [given] }) : undefined
-  }
-
-  /** `Handler(list)` is the function `list`, which can do now what functions of that type can. */
-  #converted({ code, module }: Located<'type'>, { args }: Pick<Call, 'args'>): Value | undefined {
-    const [value] = args
-    // `Routes(all)`, `healthz(router)`: a value of Go stays what it is.
-    const isOther = module.language === 'go' && code.sort === 'alias' && value && value.is !== 'function'
-    if (isOther && isKnown(value)) return value
-    // `type Guard gin.HandlerFunc`: in Go, a function can only become another type of functions.
-    const isOfFunctions = code.type?.is === 'function' || module.language === 'go'
-    if (code.sort !== 'alias' || !isOfFunctions || value?.is !== 'function') return undefined
-    const converted = { ...value }
-    for (const method of this.tracer.names.methodsOf(module, code.name))
-      this.members.put(converted, method.code.name, { ...method, self: value })
-    return converted
-  }
-
-  /** Sets the initial values of the fields, first of inherited ones. */
-  #fill(made: Located<'object'>, { code, module }: Located<'type'>, meaning: Meaning, depth = 0): void {
-    const bases = meaning.is === 'defined' && depth < deepest ? this.tracer.meanings.bases(meaning) : []
-    for (const base of bases) {
-      const of = this.tracer.meanings.of(base)
-      if (of.is !== 'defined' || of.code === code || of.code.sort !== 'class') continue
-      this.#fill(made, { is: 'type', code: of.code, module: of.module, statics: new Map() }, of, depth + 1)
-    }
-    // `class List { items = new List<Item>() }` makes one of a package, and never itself without end.
-    if (this.#filled.has(code)) return
-    this.#filled.add(code)
-    const scope = new Scope(module, module.scope, made)
-    try {
-      for (const field of code.fields) {
-        if (field.value && !field.fixed)
-          made.members.set(field.name, this.tracer.evaluate(field.value, scope))
-      }
-    } finally {
-      this.#filled.delete(code)
-    }
-  }
-
-  #madeAbove(code: TypeCode, module: Module, call: Call, depth = 0): Value | undefined {
-    for (const type of code.bases) {
-      const base = this.tracer.meanings.of({ type, module })
-      const isOwn = base.is === 'defined' && base.code !== code && depth < deepest
-      const made = isOwn
-        ? this.#madeAbove(base.code, base.module, call, depth + 1)
-        : base.is === 'foreign' && this.native(`${base.name}.new`, call)
-      if (made) return made
-    }
-    return undefined
-  }
-
-  #construct(to: Located<'type'>, call: Call): Value {
-    const converted = this.#converted(to, call)
-    if (converted) return converted
-    // Some packages make something of their own of the types that build on theirs.
-    const special = this.#madeAbove(to.code, to.module, { ...call, self: to })
-    if (special) return special
-    // `new Page<Car>()`
-    const held = to.module.language === 'csharp' && call.types.length === to.code.parameters.length
-    const bound = new Map(held ? to.code.parameters.map((name, at) => [name, call.types[at]!]) : [])
-    const typed: Typed = {
-      type: this.tracer.program.selfOf(to.code),
-      module: to.module,
-      ...(bound.size > 0 && { bound }),
-    }
-    const isScript = to.module.language === 'javascript'
-    const like = isScript ? [this.members.of(to, 'prototype', to.module)] : []
-    const { doubts } = this.tracer
-    const made: Located<'object'> = { ...object([]), type: typed, doubts, ...(isScript && { like }) }
-    if (call.whole) call.whole.typed ??= typed
-    const meaning = this.tracer.meanings.of(typed)
-    this.#fill(made, to, meaning)
-    // `cls.path = path`: in Python, what a decorator sets on a class is a member of each instance.
-    if (to.module.language === 'python') for (const [name, value] of to.statics) made.members.set(name, value)
-    const maker =
-      meaning.is === 'defined' ? this.members.method(meaning, /^(?:constructor|__init__)$/) : undefined
-    if (maker) this.follow({ ...maker, self: made }, call)
-    else {
-      for (const [name, value] of call.named) made.members.set(name, value)
-      if (to.module.language === 'python')
-        for (const [name, value] of call.named) storedIn(this.tracer, typed, name, value)
-      // In Python, a field without a type annotation belongs to the class: the constructor does not take it.
-      const own = to.code.fields.filter(({ fixed }) => !fixed || to.module.language !== 'python')
-      own.forEach((field, index) => {
-        const value = call.named.get(field.name) ?? call.args[index]
-        if (value) made.members.set(field.name, value)
-      })
-    }
-    // `class Users(APIRouter)` is made like one, whether it says so or not.
-    const isMade = to.module.language !== 'python' || made.members.has('super')
-    if (!isMade && meaning.is === 'defined') this.#builtOn(meaning, made, call)
-    return made
-  }
 }
-
-/** What a function of a package gave, of which nothing else is known. */
-const isOfPackage = (value: Value) =>
-  value.is === 'outside' &&
-  value.data === undefined &&
-  value.path.endsWith('()') &&
-  !logs.test(value.path.slice(0, -2))
 
 /** What interfaces with one method have beside that, and all objects. */
 const ofAnyFunction = /\.(?:andThen|compose|negate|and|or|equals|hashCode|getClass|toString)$/
@@ -821,17 +409,6 @@ const ofAnyFunction = /\.(?:andThen|compose|negate|and|or|equals|hashCode|getCla
 /** It may be given something to do with the framework. */
 const isPart = (value: Value) =>
   value.is === 'function' || (value.is === 'outside' && value.data !== undefined)
-
-/** The values that the `return` statements of a function give, as they are written. */
-function givenBy(code: FunctionCode): readonly unknown[] {
-  const found = known.get(code) ?? returnedIn(code.body)
-  known.set(code, found)
-  return found
-}
-const known = new WeakMap<FunctionCode, readonly unknown[]>()
-
-const isNothing = (one: unknown): boolean =>
-  !isRecord(one) || (one.is === 'constant' && one.value === null) || one.name === 'undefined'
 
 /** `AuthCheck.default` says more than `default`. */
 function ownerOf({ self }: Located<'function'>): string {
@@ -853,31 +430,3 @@ function heldIn(values: readonly (Value | undefined)[]): number {
 /** The request, the response or a function: calls that are given one of these are followed for longer. */
 const isHanded = (value: Value) =>
   value.is === 'function' || (value.is === 'outside' && !value.path.endsWith('()'))
-
-const saysFields = (value: Value): boolean =>
-  value.is === 'shaped' && Boolean(value.schema.properties ?? value.schema.$ref)
-
-/** `str` of Python, or that or nothing */
-const isText = (type: Type | undefined): boolean =>
-  type?.is === 'nullable' ? isText(type.of) : type?.is === 'named' && type.name === 'str'
-
-/** Only `nil` itself equals that as an `any` of Go, not a pointer that leads nowhere. */
-const isSurelyThere = (value: Value | undefined): boolean =>
-  value !== undefined &&
-  allOf(value).every(
-    (one) => (/^(?:instance|object|list|text|shaped)$/.test(one.is) && !mayBeError(one)) || isBoolean(one),
-  )
-
-/** `func find() (car *Car, err error)`: there may be none. */
-const mayBeError = (one: Value): boolean =>
-  (one.is === 'shaped' && one.schema === texts) ||
-  (one.is === 'instance' && one.typed.type.is === 'named' && one.typed.type.name === 'error')
-const isBoolean = (one: Value) => one.is === 'constant' && typeof one.value === 'boolean'
-
-const meant = (value: Value): Value =>
-  value.is === 'constant' && typeof value.value === 'boolean' ? { ...value, isSure: true } : value
-
-const isSameType = (one: Meaning, other: Meaning): boolean =>
-  one.is === 'defined'
-    ? other.is === 'defined' && one.code === other.code
-    : one.is === 'foreign' && other.is === 'foreign' && one.name === other.name

@@ -371,7 +371,7 @@ export class Expressions {
     const isCalled = one === this.#callee
     const found = find()
     const self = found.is === 'function' && !isCalled && module.language === 'java' ? found.self : undefined
-    return (self && this.members.field(self, one.name)) ?? found
+    return (self && this.members.types.field(self, one.name)) ?? found
   }
 
   /** The value of a name in this scope. */
@@ -392,7 +392,7 @@ export class Expressions {
     // A method calls the others of its object without saying whose they are.
     if (hasOwnNames(module)) {
       for (const owner of scope.objects()) {
-        const own = this.members.own(owner, name, module)
+        const own = this.members.types.own(owner, name, module)
         if (own) return own.is === 'function' && own.code.hasThis ? { ...own, self: owner } : own
         const outer = this.#around(owner, name, module)
         if (outer) return outer
@@ -424,7 +424,7 @@ export class Expressions {
     let code = owner.is === 'type' ? owner.code : meaning?.is === 'defined' ? meaning.code : undefined
     while (code) {
       const outer = typeAround.get(code)
-      const found = outer && this.members.own(outer, name, module)
+      const found = outer && this.members.types.own(outer, name, module)
       if (found) return found
       code = outer?.code
     }
@@ -541,7 +541,8 @@ export class Expressions {
       const given = this.tracer.call({ is: 'type', code, module, statics: new Map() }, args, scope.module)
       for (const [name, value] of membersOf(given)) if (!made.members.has(name)) made.members.set(name, value)
     }
-    if (meaning.is === 'defined' && scope.module.language === 'go') this.members.keep(meaning.code, made)
+    if (meaning.is === 'defined' && scope.module.language === 'go')
+      this.members.types.keep(meaning.code, made)
     const isEmpty = isOfAnswer && form?.is === 'map' && one.entries.length === 0
     return { ...made, type: typed, ...(isEmpty && { isEmpty }) }
   }

@@ -17,7 +17,7 @@ import {
   wholesIn,
 } from './values'
 
-interface Followed {
+export interface Followed {
   /** The function that we are in. */
   readonly running: FunctionCode | undefined
   readonly followed: ReadonlySet<FunctionCode>
