@@ -3,11 +3,11 @@ import { isRecord, type JsonObject, recordOf } from '../../base/record'
 import type { Contract } from '../program/contract'
 import type { Typed } from '../program/values'
 import { withoutNull } from './combined'
+import { emptyOwner } from './field-schemas'
 import { askedIn, groupsIn, withGroups } from './given'
 import { nameOfSchema } from './named-schemas'
 import type { Schemas } from './schemas'
 import { typeRules } from './type-rules'
-import { emptyOwner } from './type-schemas'
 
 /** What requests have to bring of types, by their references; undefined where that is nothing more. */
 type Known = Map<string, JsonObject | undefined>

@@ -24,12 +24,14 @@ import {
 } from '../program/values'
 import { respelled, someObject } from './basics'
 import { anyOf, joined, limited, mapOf, orNull, withoutNull, withoutVague, withProperties } from './combined'
+import { deepest } from './defined-schemas'
+import { emptyOwner } from './field-schemas'
 import { askedIn, givenIn, withGiven } from './given'
 import { withOneRow } from './javascript'
 import { holdsUnknown, isEmpty } from './left-open'
 import { nameOfSchema } from './named-schemas'
 import { typeRules } from './type-rules'
-import { deepest, emptyOwner, mostParts, TypeSchemas } from './type-schemas'
+import { mostParts, TypeSchemas } from './type-schemas'
 
 /** Writes JSON Schemas of types and values. Types with a name become components, each once. */
 export class Schemas extends TypeSchemas {
