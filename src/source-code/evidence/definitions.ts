@@ -1,6 +1,6 @@
+import { onceIn } from '../../base/once-in'
 import { type LanguageId, languageOf } from '../languages/languages'
 import { folderOf } from '../program/links/paths'
-import { onceIn } from '../program/names'
 import type { Program } from '../program/program'
 import type { Module } from '../program/values'
 

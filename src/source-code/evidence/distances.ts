@@ -1,5 +1,5 @@
+import { onceIn } from '../../base/once-in'
 import type { OpenParts } from '../../codescan/model/scan-result'
-import { onceIn } from '../program/names'
 import { type Part, quoted } from './excerpts'
 import { leftOut } from './shown-lines'
 

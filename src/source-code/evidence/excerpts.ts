@@ -1,5 +1,5 @@
+import { onceIn } from '../../base/once-in'
 import type { FunctionCode, Mark, Type, TypeCode } from '../code'
-import { onceIn } from '../program/names'
 import type { Program } from '../program/program'
 import type { Located, Module } from '../program/values'
 import { isComment, withMarks } from './shown-lines'

@@ -1,5 +1,5 @@
+import { onceIn } from '../../base/once-in'
 import { type LanguageId, languageOf } from '../languages/languages'
-import { onceIn } from '../program/names'
 import type { Program } from '../program/program'
 import type { Excerpts, Part } from './excerpts'
 

@@ -1,7 +1,7 @@
+import { onceIn } from '../../base/once-in'
 import type { FunctionCode, Type } from '../code'
 import type { LanguageId } from '../languages/languages'
 import { goFolder } from '../program/links/go'
-import { onceIn } from '../program/names'
 import type { Tracing } from '../program/natives'
 import { typeAround } from '../program/program'
 import type { Located, Module } from '../program/values'

@@ -1,6 +1,6 @@
+import { onceIn } from '../../base/once-in'
 import { goFiles, goFolder } from '../program/links/go'
 import { folderOf } from '../program/links/paths'
-import { onceIn } from '../program/names'
 import type { Tracing } from '../program/natives'
 import type { Module } from '../program/values'
 import type { Excerpts, Part } from './excerpts'

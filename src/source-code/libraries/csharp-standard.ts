@@ -49,7 +49,7 @@ const unlessOwn =
   (call) => {
     const { tracer, module, self, args } = call
     const name = `${call.data ?? ''}`
-    const own = name && self ? tracer.names.extensions(module, name)[0] : undefined
+    const own = name && self ? tracer.names.methods.extensions(module, name)[0] : undefined
     return own ? tracer.invoke(own, { ...call, self: undefined, args: [self!, ...args] }) : native(call)
   }
 

@@ -130,7 +130,7 @@ const withValidator: Native = (call) => {
 /** A method that the program adds for its own rules: `RuleFor(car => car.Id).ValidId()`. */
 const ownRule: Native = (call) => {
   const { tracer, module, self, args } = call
-  const own = tracer.names.extensions(module, String(call.data))[0]
+  const own = tracer.names.methods.extensions(module, String(call.data))[0]
   if (own && self) tracer.invoke(own, { ...call, self: undefined, args: [self, ...args] })
   return self
 }

@@ -190,7 +190,7 @@ export class Calls {
 
   /** A method that the program adds to a package's type; if it returns that type, it returns the same object. */
   #taught({ path }: Outside, self: Outside, call: Call): Value | undefined {
-    const method = this.tracer.names.taught(call.module, lastOf(self.path), lastOf(path))
+    const method = this.tracer.names.methods.taught(call.module, lastOf(self.path), lastOf(path))
     if (!method) return undefined
     const made = this.invoke(method, { ...call, self })
     return made.is === 'outside' && made.path === self.path && !made.data ? self : made

@@ -41,7 +41,7 @@ export class Construction {
     const isOfFunctions = code.type?.is === 'function' || module.language === 'go'
     if (code.sort !== 'alias' || !isOfFunctions || value?.is !== 'function') return undefined
     const converted = { ...value }
-    for (const method of this.tracer.names.methodsOf(module, code.name))
+    for (const method of this.tracer.names.methods.methodsOf(module, code.name))
       this.members.put(converted, method.code.name, { ...method, self: value })
     return converted
   }

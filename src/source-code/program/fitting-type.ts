@@ -23,7 +23,8 @@ function mayBe(tracer: Tracing, one: Value, type: Type, scope: Scope): boolean {
   if (!own) return true
   if (asked.is !== 'named') return asked.is === 'unknown'
   if (isPlain.test(asked.name)) return false
-  if (asked.name === 'error') return tracer.names.methodOf(own.module, `${own.code.name}.Error`) !== undefined
+  if (asked.name === 'error')
+    return tracer.names.methods.methodOf(own.module, `${own.code.name}.Error`) !== undefined
   const other = tracer.meanings.of(typedIn(scope, asked))
   if (other.is !== 'defined') return true
   if (other.code.sort === 'class') return other.code === own.code
@@ -36,7 +37,7 @@ type Defined = Meaning & { is: 'defined' }
 /** Whether a type has all the methods that an interface asks for. */
 const keeps = (tracer: Tracing, { code, module }: Defined, { bases, methods }: TypeCode): boolean =>
   bases.length > 0 ||
-  methods.every(({ name }) => tracer.names.methodOf(module, `${code.name}.${name}`) !== undefined)
+  methods.every(({ name }) => tracer.names.methods.methodOf(module, `${code.name}.${name}`) !== undefined)
 
 /** `any(out).(Coder)`, where `out` is of a type that the function was made for: it surely has what that asks for. */
 export function surelyKeeps(tracer: Tracing, value: Value, [type]: readonly Type[], scope: Scope): boolean {

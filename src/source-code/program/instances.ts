@@ -330,7 +330,7 @@ export class Instances {
     const [first] = methods
     const said = first && JSON.stringify([name, first.returns, first.parameters.map(({ type }) => type)])
     if (!said || methods.length > 5 || !tellsRoutes.test(said)) return []
-    return this.tracer.names.keeping(code).map((typed) => ({ is: 'instance', typed }))
+    return this.tracer.names.methods.keeping(code).map((typed) => ({ is: 'instance', typed }))
   }
 
   /** `ReturnType<typeof createStore>` */

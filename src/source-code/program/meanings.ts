@@ -1,7 +1,8 @@
+import { onceIn } from '../../base/once-in'
 import type { Field, Type, TypeCode } from '../code'
 import { typeRules } from '../types/type-rules'
 import { joinParts } from './links/csharp-parts'
-import { importsTypes, type Names, onceIn } from './names'
+import { importsTypes, type Names } from './names'
 import type { Located, Module, Typed, Value } from './values'
 
 /** The meaning of a type as it is written. */
@@ -88,10 +89,11 @@ export class Meanings {
 
   /** `struct CarId(u64)` with an `impl Serialize`, `type Kind int` with a `MarshalText`: more than that number. */
   #writesItself({ code, module }: Located<'type'>): boolean {
-    const has = (method: string) => this.names.methodOf(module, `${code.name}.${method}`) !== undefined
+    const has = (method: string) =>
+      this.names.methods.methodOf(module, `${code.name}.${method}`) !== undefined
     if (module.language === 'go') return has('MarshalJSON') || has('MarshalText')
     if (module.language !== 'rust' || JSON.stringify(code.marks).includes('Serialize')) return false
-    return has('serialize') || this.names.implementing(module, code.name, 'serialize') !== undefined
+    return has('serialize') || this.names.methods.implementing(module, code.name, 'serialize') !== undefined
   }
 
   /** `class LoginView(LoginView)` builds on the one that it takes the name of. */
@@ -115,7 +117,7 @@ export class Meanings {
       name.replace(/^\\|\?$/g, '').split(/\.|::|\\/),
     )
     if (module.language === 'csharp' && rest.length > 0) {
-      const named = this.names.inSpaceOf(module, [first, ...rest.slice(0, -1)].join('.'), rest.at(-1)!)
+      const named = this.names.spaces.inSpaceOf(module, [first, ...rest.slice(0, -1)].join('.'), rest.at(-1)!)
       if (named) return named
     }
     let found = this.names.find(module, first, 'type')

@@ -1,18 +1,20 @@
+import { onceIn } from '../../base/once-in'
 import { groupBy } from '../../openapi/import/group-by'
-import { type Expression, type Import, named, type SourceCode, type Statement, type TypeCode } from '../code'
+import type { Expression, Import, SourceCode } from '../code'
 import { packageName } from '../languages/go'
 import type { LanguageId } from '../languages/languages'
 import { valueOfData } from './data'
-import { isInReach, nearestFirst } from './links/csharp'
-import { goFiles, goFolder } from './links/go'
+import { GoPackages } from './go-packages'
 import { ScriptPaths } from './links/javascript'
 import { nuxtFolder } from './links/nuxt'
 import { folderOf, joined } from './links/paths'
 import { pythonModule } from './links/python'
 import { declaredModule, otherCrate, rustModule } from './links/rust'
+import { OuterMethods } from './outer-methods'
 import type { Program } from './program'
+import { Spaces, typeIn } from './spaces'
 import type { Module } from './values'
-import { isKnown, type Located, outside, type Typed, unknown, type Value } from './values'
+import { isKnown, outside, unknown, type Value } from './values'
 
 /** Values and types have names of their own. */
 type Kind = 'value' | 'type'
@@ -32,24 +34,13 @@ export class Names {
   readonly #crates = new Map<string, Module | undefined>()
   readonly #imports = new WeakMap<SourceCode, ReadonlyMap<string, readonly Import[]>>()
   readonly #data = new Map<string, Value | undefined>()
-  readonly #methods = new WeakMap<Module, ReadonlyMap<string, Located<'function'>>>()
-  readonly #methodsByType = new WeakMap<
-    readonly Module[],
-    ReadonlyMap<string, readonly (readonly [string, Located<'function'>])[]>
-  >()
-  readonly #siblings = new WeakMap<Module, readonly Module[]>()
-  readonly #declared = new WeakMap<readonly Module[], ReadonlyMap<string, Module>>()
-  readonly #keeping = new WeakMap<TypeCode, readonly Typed[]>()
-  readonly #packages = new Map<string, readonly Module[]>()
-  /** The same by the names under which they are imported. */
-  readonly #importedPackages = new Map<string, readonly Module[]>()
-  readonly #packageNames = new Map<string, string>()
-  readonly #renamed = new WeakMap<Module, ReadonlyMap<string, Import>>()
-  readonly #types = new Map<string, Located<'type'> | undefined>()
-  readonly #extensions = new Map<string, Value | undefined>()
-  readonly #extending = new Map<string, readonly Located<'function'>[]>()
   /** In Rust, the meaning of a name never changes, and many files re-export all of others. */
   readonly #unchanging = new WeakMap<Module, Map<string, Value | undefined>>()
+
+  readonly #packageNames = new Map<string, string>()
+  readonly packages: GoPackages
+  readonly spaces: Spaces
+  readonly methods: OuterMethods
 
   constructor(
     readonly program: Program,
@@ -60,6 +51,9 @@ export class Names {
     private readonly isFamiliar: (path: string) => boolean,
   ) {
     this.#scripts = new ScriptPaths(program)
+    this.packages = new GoPackages(program)
+    this.spaces = new Spaces(program)
+    this.methods = new OuterMethods(program, this.packages)
     this.run = (module) => module.state === 'fresh' && this.#apart(() => run(module))
     this.evaluate = (expression, module) => this.#apart(() => evaluate(expression, module))
   }
@@ -177,7 +171,7 @@ export class Names {
     const imports = this.#importsOf(module)
     const [found] = imports.get(name) ?? []
     if (found) return this.brought(module, found, kind)
-    const renamed = module.language === 'go' ? this.#renamedIn(module).get(name) : undefined
+    const renamed = module.language === 'go' ? this.packages.renamedIn(module).get(name) : undefined
     if (renamed) return this.brought(module, renamed, kind)
     // What stands in the same package comes before `import javax.persistence.*`.
     const { language, code } = module
@@ -185,7 +179,7 @@ export class Names {
       space === code.space || (language === 'csharp' && `${code.space}.`.startsWith(`${space}.`))
     const beside =
       language === 'csharp' || (language === 'java' && imports.has('*'))
-        ? this.#named(module, name, isAround)
+        ? this.spaces.named(module, name, isAround)
         : undefined
     if (beside) return beside
     let known: Value | undefined
@@ -249,7 +243,7 @@ export class Names {
         return inner ? { is: 'module', modules: [inner] } : (value ?? outside(`${from}.${imported}`))
       }
       case 'go': {
-        const modules = this.#packageAt(from)
+        const modules = this.packages.imported(from)
         const name = onceIn(this.#packageNames, from, () => packageName(from))
         // `import . "shop/common"` brings in each name by itself.
         if (imported !== '*') {
@@ -271,7 +265,7 @@ export class Names {
             )
       }
       default: {
-        const type = this.#named(module, imported, (space) => space === from)
+        const type = this.spaces.named(module, imported, (space) => space === from)
         if (type) return type
         // `import static shop.Paths.USERS`
         const [, place = '', owner] = /^(.*)\.([A-Z]\w*)$/.exec(from) ?? []
@@ -280,8 +274,8 @@ export class Names {
         const isOfPackage = kind === 'value' && this.isFamiliar(whole)
         const holder =
           owner &&
-          (this.#named(module, owner, (space) => space === place) ??
-            (isOfPackage ? undefined : this.#named(module, owner, () => true)))
+          (this.spaces.named(module, owner, (space) => space === place) ??
+            (isOfPackage ? undefined : this.spaces.named(module, owner, () => true)))
         if (holder)
           return this.evaluate(
             { is: 'member', of: { is: 'name', name: owner }, name: imported },
@@ -405,20 +399,6 @@ export class Names {
     return member ?? (name === 'default' || name === '*' ? all : undefined)
   }
 
-  #package(folder: string): readonly Module[] {
-    return onceIn(this.#packages, folder, () =>
-      goFiles(this.program, folder).flatMap((path) => this.program.module(path) ?? []),
-    )
-  }
-
-  /** That of the project which an import of Go names. */
-  #packageAt(from: string): readonly Module[] {
-    return onceIn(this.#importedPackages, from, () => {
-      const folder = goFolder(this.program, from)
-      return folder === undefined ? [] : this.#package(folder)
-    })
-  }
-
   /** `use shop::{paths}; use paths::USERS;` */
   #throughImport(from: string, module: Module): Module | undefined {
     const [first, ...rest] = from.split('::')
@@ -428,131 +408,16 @@ export class Names {
     return rustModule(this.program, [...place, ...rest].join('::'), module)
   }
 
-  /** A package of Go may have another name than its folder. */
-  #renamedIn(module: Module): ReadonlyMap<string, Import> {
-    const known = this.#renamed.get(module)
-    if (known) return known
-    const renamed = new Map<string, Import>()
-    for (const one of module.code.imports) {
-      const space = this.#packageAt(one.from)[0]?.code.space
-      if (space && space !== one.local) renamed.set(space, one)
-    }
-    this.#renamed.set(module, renamed)
-    return renamed
-  }
-
-  /** Files that share their names with this one. */
-  siblings(module: Module): readonly Module[] {
-    const known = this.#siblings.get(module)
-    if (known) return known
-    const siblings = module.language === 'go' ? this.#package(folderOf(module.path)) : [module]
-    this.#siblings.set(module, siblings)
-    return siblings
-  }
-
-  /** Which file of a package of Go declares a name. */
-  #declaredBy(module: Module): ReadonlyMap<string, Module> {
-    const files = this.siblings(module)
-    const known = this.#declared.get(files)
-    if (known) return known
-    const declared = new Map<string, Module>()
-    for (const file of files) {
-      for (const one of file.code.body) {
-        const name =
-          one.is === 'let' ? one.to : one.is === 'type' || one.is === 'function' ? one.code.name : undefined
-        const isMethod = one.is === 'function' && one.code.receiver !== undefined
-        if (typeof name === 'string' && !isMethod && !declared.has(name)) declared.set(name, file)
-      }
-    }
-    this.#declared.set(files, declared)
-    return declared
-  }
-
-  /** The methods of a type of Go, in whatever file of its package they stand. */
-  methodsOf(module: Module, type: string): readonly Located<'function'>[] {
-    const files = this.siblings(module)
-    const known = this.#methodsByType.get(files) ?? groupBy(methodsIn(files), ([owner]) => owner)
-    this.#methodsByType.set(files, known)
-    return known.get(type)?.map(([, one]) => one) ?? []
-  }
-
-  /** A method that stands outside of its type, as `Type.method`. */
-  methodOf(module: Module, name: string): Located<'function'> | undefined {
-    const [first] = this.siblings(module)
-    const found = first && this.#outerMethods(first, module).get(name)
-    return found && { ...found }
-  }
-
-  /** Those of a whole package are looked up again and again. */
-  #outerMethods(first: Module, module: Module): ReadonlyMap<string, Located<'function'>> {
-    const known = this.#methods.get(first)
-    if (known) return known
-    const methods = new Map<string, Located<'function'>>()
-    for (const { methods: own, scope } of this.siblings(module)) {
-      for (const [name, code] of own) {
-        if (!methods.has(name)) methods.set(name, { is: 'function', code, scope })
-      }
-    }
-    this.#methods.set(first, methods)
-    return methods
-  }
-
-  /** Methods of Rust may stand in another file of the crate than their type, or be those of all types that fit. */
-  implementing({ path, language }: Module, type: string, name: string): Located<'function'> | undefined {
-    if (language !== 'rust') return undefined
-    const crate = path.slice(0, path.lastIndexOf('src/') + 4)
-    for (const owner of [type, 'T']) {
-      for (const other of this.program.definingBoth(owner, name, crate)) {
-        // `mod written { impl Serialize for Id { … } }` stands in the same file.
-        for (const one of [other, ...other.inner.values()]) {
-          const code = one.methods.get(`${owner}.${name}`)
-          if (code) return { is: 'function', code, scope: one.scope }
-        }
-      }
-    }
-    // Default methods are defined in the trait.
-    for (const trait of this.program.traitsOf(type)) {
-      for (const other of this.program.definingBoth(`trait ${trait}`, name)) {
-        const code = other.methods.get(`${trait}.${name}`)
-        if (code) return { is: 'function', code, scope: other.scope }
-      }
-    }
-    return undefined
-  }
-
-  /** The types of Go that implement an interface, which they do by having its methods. */
-  keeping(promised: TypeCode): readonly Typed[] {
-    const known = this.#keeping.get(promised)
-    if (known) return known
-    const [first, ...rest] = promised.methods
-    const found = (first ? this.program.building('go', first.name) : []).flatMap((module) =>
-      [...module.methods.keys()].flatMap((key): Typed[] => {
-        const [owner = '', own] = key.split('.')
-        const isOne =
-          own === first!.name && rest.every((one) => this.methodOf(module, `${owner}.${one.name}`))
-        return isOne ? [{ type: named(owner), module }] : []
-      }),
-    )
-    this.#keeping.set(promised, found)
-    return found
-  }
-
-  /** An interface often has a single implementation besides those of tests. */
-  keeper(promised: TypeCode): Typed | undefined {
-    const all = this.keeping(promised).filter(({ type }) => type.is === 'named' && !standsIn.test(type.name))
-    return all.length === 1 ? all[0] : undefined
-  }
-
   /** The file that declares a variable of the package: any other may set it. */
   holding(module: Module, name: string): Module | undefined {
-    if (module.language !== 'go' || !this.#declaredBy(module).has(name)) return undefined
-    return this.siblings(module).find((one) => one.later.delete(name) || one.scope.names.has(name))
+    if (module.language !== 'go' || !this.packages.declaredBy(module).has(name)) return undefined
+    return this.packages.siblings(module).find((one) => one.later.delete(name) || one.scope.names.has(name))
   }
 
   #neighbours(module: Module, name: string, kind: Kind): Value | undefined {
     switch (module.language) {
       case 'go': {
-        const home = this.#declaredBy(module).get(name)
+        const home = this.packages.declaredBy(module).get(name)
         if (!home) return undefined
         // Its variables are there from the beginning.
         this.run(home)
@@ -562,7 +427,7 @@ export class Names {
       case 'csharp':
       case 'php':
         return (
-          onceIn(this.#types, `${module.path} ${name}`, () => this.#inSpaces(module, name)) ??
+          this.spaces.seenFrom(module, name) ??
           (module.language === 'php' && kind === 'value' ? this.#helper(name) : undefined)
         )
       case 'rust': {
@@ -604,128 +469,14 @@ export class Names {
     }
     return undefined
   }
-
-  /** In languages that import by name: of the same space, or of one that the file opens. */
-  #inSpaces(module: Module, name: string): Located<'type'> | undefined {
-    const { space, imports } = module.code
-    const open = new Set(imports.flatMap(({ local, from }) => (local === '*' ? [from] : [])))
-    const type =
-      this.#named(module, name, (other) => other === space) ??
-      this.#named(
-        module,
-        name,
-        (other) => open.has(other) || (module.language === 'csharp' && space.startsWith(other)),
-      )
-    // C# can import for all files at once, and most programs do.
-    if (type || module.language !== 'csharp') return type
-    return this.#named(module, name, (_, path) => isInReach(this.program, module.path, path))
-  }
-
-  /** `Prices.Sale`, said in `Shop.Web`, mostly means `Shop.Prices.Sale`. */
-  inSpaceOf(module: Module, place: string, name: string): Located<'type'> | undefined {
-    return onceIn(this.#types, `${module.path} ${place}.${name}`, () => {
-      const around = module.code.space.split('.')
-      for (let depth = around.length; depth >= 0; depth--) {
-        const space = [...around.slice(0, depth), place].join('.')
-        const found = this.#named(module, name, (other) => other === space)
-        if (found) return found
-      }
-      return undefined
-    })
-  }
-
-  #named(
-    module: Module,
-    name: string,
-    isRight: (space: string, path: string) => boolean,
-  ): Located<'type'> | undefined {
-    let inner: Located<'type'> | undefined
-    const all = this.program.defining(module.language, name.replace(/`\d+$/, ''))
-    // Programs of one solution may each have a type of that name.
-    for (const other of module.language === 'csharp' ? nearestFirst(this.program, module.path, all) : all) {
-      const type = isRight(other.code.space, other.path) ? typeIn(other, name) : undefined
-      // In Java, a class within another one has a longer name.
-      const isInner = module.language === 'java' && !other.code.body.some(declares(type))
-      if (type && !isInner) return type
-      if (type && !this.#isHiddenBy(module, other, name)) inner ??= type
-    }
-    return inner
-  }
-
-  /** With `import jakarta.ws.rs.core.*`, a `Response` within another class isn't meant, but for those that build on it. */
-  #isHiddenBy({ code: { imports, body } }: Module, other: Module, name: string): boolean {
-    const isOfPackage = ({ local, from }: Import) =>
-      local === '*' && !this.program.paths.some((path) => path.includes(`/${from.replaceAll('.', '/')}/`))
-    const isBase = (one: Statement) =>
-      one.is === 'type' &&
-      one.code.bases.some((base) => base.is === 'named' && other.types.has(base.name) && base.name !== name)
-    // `import static shop.Limits.Page.*`
-    const isWithin = ({ from }: Import) =>
-      from.startsWith(`${other.code.space}.`) &&
-      other.types.has(from.slice(other.code.space.length + 1).split('.', 1)[0]!)
-    return imports.some(isOfPackage) && !imports.some(isWithin) && !body.some(isBase)
-  }
-
-  /** `impl Paths for Scope` lets the types of packages do more. */
-  taught({ language }: Module, type: string, name: string): Value | undefined {
-    if (language !== 'rust') return undefined
-    return onceIn(this.#extensions, `${type}.${name}`, () => {
-      for (const owner of [type, 'T']) {
-        for (const other of this.program.definingBoth(owner, name)) {
-          const code = other.methods.get(`${owner}.${name}`)
-          if (code) return { is: 'function', code, scope: other.scope }
-        }
-      }
-      return undefined
-    })
-  }
-
-  /**
-   * Functions that can be called as if they were methods of their first argument. Those that a file sees come first, and
-   * of these the ones of its own namespace.
-   */
-  extensions(module: Module, name: string): readonly Located<'function'>[] {
-    const { space, imports } = module.code
-    const farAway = ({ scope }: Located<'function'>) => {
-      const other = scope.module.code.space
-      if (!isInReach(this.program, module.path, scope.module.path)) return 3
-      if (!other || `${space}.`.startsWith(`${other}.`)) return 0
-      return imports.some(({ from, local }) => local === '*' && from === other) ? 1 : 2
-    }
-    return onceIn(this.#extending, `${module.path} ${name}`, () =>
-      this.program
-        .defining(module.language, name)
-        .flatMap((other) => [...other.types.values()].flatMap((type) => extensionsIn(other, type, name)))
-        .toSorted((one, another) => farAway(one) - farAway(another)),
-    )
-  }
 }
 
 /** `export * from './users'` */
 const passedOnAsWhole = ({ code: { exports = [] } }: Module): string[] =>
   exports.flatMap(({ as, from }) => (as === '*' && from !== undefined ? [from] : []))
 
-const methodsIn = (files: readonly Module[]) =>
-  files.flatMap(({ methods, scope }) =>
-    Array.from(
-      methods,
-      ([name, code]) => [name.split('.', 1)[0]!, { is: 'function', code, scope } as const] as const,
-    ),
-  )
-
-const declares = (type: Located<'type'> | undefined) => (one: Statement) =>
-  one.is === 'type' && one.code === type?.code
-
-const extensionsIn = ({ scope }: Module, self: Located<'type'>, name: string): Located<'function'>[] =>
-  self.code.methods
-    .filter((one) => one.name === name && one.parameters[0]?.marks.some((mark) => mark.name === 'this'))
-    .map((code) => ({ is: 'function', code, scope, self }))
-
 /** Which type an import means there, no line of the program changes. */
 export const importsTypes = new Set<LanguageId>(['go', 'java', 'php', 'csharp'])
-
-/** `Endpoint\`2` is the one of that name with two types in its brackets. */
-const typeIn = ({ types, generic }: Module, name: string) => generic.get(name) ?? types.get(name)
 
 /** Names that were looked for in vain, by the files in which. */
 class Search {
@@ -748,16 +499,4 @@ class Search {
 /** Longer data files are not read: they say nothing of how a program is put together. */
 const mostData = 200_000
 
-/** What is looked up again and again, and never changes. */
-export function onceIn<Key, Found>(known: Map<Key, Found>, key: Key, find: () => Found): Found {
-  const before = known.get(key)
-  if (before !== undefined || known.has(key)) return before as Found
-  const found = find()
-  known.set(key, found)
-  return found
-}
-
 const isPlace = /^(?:crate|super|self::)$/
-
-/** Tests have types of their own in place of the real ones. */
-const standsIn = /mock|fake|stub/i

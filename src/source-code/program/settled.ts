@@ -77,7 +77,7 @@ export class Settled {
   /** Whether a constant of a package of Go is meant, in whatever file it stands. */
   #isConstant(name: string, scope: Scope): boolean {
     if (scope.module.language !== 'go' || scope.find(name)) return false
-    return this.tracer.names.siblings(scope.module).some(({ scope: own }) => own.isGiven(name))
+    return this.tracer.names.packages.siblings(scope.module).some(({ scope: own }) => own.isGiven(name))
   }
 
   /** In Go, a text that a struct literal leaves out is empty. */

@@ -243,7 +243,7 @@ export class Tracer implements Following {
         })
       }
       // Lists of a package are filled by all of its files.
-      for (const other of this.names.siblings(module)) {
+      for (const other of this.names.packages.siblings(module)) {
         const first = this.#first(other)
         if (first && this.#addsToList(other, first.code)) this.#prepare(other, first)
       }

@@ -1,10 +1,10 @@
+import { onceIn } from '../../base/once-in'
 import { recordOf } from '../../base/record'
 import { type Expression, type Field, type FunctionCode, named, type TypeCode } from '../code'
 import { getter, setter } from './accessors'
 import { addsRoutes } from './instances'
 import type { Meaning } from './meanings'
 import { methodsNamed } from './methods'
-import { onceIn } from './names'
 import type { Native, Property, Tracing } from './natives'
 import { components } from './shape'
 import {
@@ -116,7 +116,9 @@ export class TypeMembers {
     const own = type.name.split('.').at(-1)!
     if (meaning.is === 'foreign' || (meaning.is === 'defined' && meaning.code.name === own)) return undefined
     const found = this.tracer.meanings.find(module, type.name)
-    return found?.is === 'type' ? this.tracer.names.methodOf(found.module, `${own}.${name}`) : undefined
+    return found?.is === 'type'
+      ? this.tracer.names.methods.methodOf(found.module, `${own}.${name}`)
+      : undefined
   }
 
   #defined(
@@ -244,7 +246,7 @@ export class TypeMembers {
 
   /** In Go, an interface stands for its only implementation. */
   #kept(code: TypeCode, name: string, module: Module): Value | undefined {
-    const typed = this.tracer.isStarting ? this.tracer.names.keeper(code) : undefined
+    const typed = this.tracer.isStarting ? this.tracer.names.methods.keeper(code) : undefined
     return typed && this.own({ is: 'instance', typed }, name, module)
   }
 
@@ -346,10 +348,10 @@ export class TypeMembers {
       typeof name === 'string' ? methodsNamed(code, name)[0] : code.methods.find((one) => name.test(one.name))
     if (own) return { is: 'function', code: own, scope: module.scope, bound }
     if (typeof name === 'string' && (module.language === 'go' || module.language === 'rust')) {
-      const outer = this.tracer.names.methodOf(module, `${code.name}.${name}`)
+      const outer = this.tracer.names.methods.methodOf(module, `${code.name}.${name}`)
       // `func (r *Route[In, Out]) Build()` is about the types that the route was made with.
       if (outer) return bound.size > 0 ? { ...outer, bound } : outer
-      const elsewhere = this.tracer.names.implementing(module, code.name, name)
+      const elsewhere = this.tracer.names.methods.implementing(module, code.name, name)
       if (elsewhere) return elsewhere
     }
     if (!inherited) return undefined

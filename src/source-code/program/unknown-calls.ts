@@ -38,7 +38,7 @@ export class UnknownCalls {
     const { self: extended } = call
     if (to && extended && call.module.language === 'csharp') {
       const args = [extended, ...call.args]
-      const all = this.tracer.names.extensions(call.module, lastOf(to.path))
+      const all = this.tracer.names.methods.extensions(call.module, lastOf(to.path))
       const extension =
         all.length === 1
           ? all[0]

@@ -260,8 +260,8 @@ export abstract class DefinedSchemas extends FieldSchemas {
     // `map[string]Flag`, where `Flag` is an interface: what is written is the type that has its methods.
     if (module.language === 'go' && code.sort === 'interface' && depth < deepest) {
       const { names } = this.tracer
-      const one = names.keeper(code)
-      const all = this.habits.hasMessages ? names.keeping(code) : one ? [one] : []
+      const one = names.methods.keeper(code)
+      const all = this.habits.hasMessages ? names.methods.keeping(code) : one ? [one] : []
       if (all.length > 0) return joined(all.map((typed) => this.resolved(this.ofType(typed, depth + 1))))
     }
     return code.sort === 'class' && !isElsewhere(this.tracer, meaning) ? own : {}

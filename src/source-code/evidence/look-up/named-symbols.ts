@@ -1,7 +1,7 @@
+import { onceIn } from '../../../base/once-in'
 import { singularOf } from '../../frameworks/plural'
 import { languageOf } from '../../languages/languages'
 import { sharedFolders } from '../../program/links/paths'
-import { onceIn } from '../../program/names'
 import { prepareFor, readOutline } from '../../read-source'
 import { parse } from '../../syntax'
 import { isTestFile } from '../../test-files'

@@ -48,7 +48,7 @@ const natives = (names: string, does: (args: Given) => Thing): Record<string, Th
 
 /** A method that the program adds to others, `context.GetToken(users)`: the one that takes that many. */
 function extensionOf({ tracer, module }: Way, name: string, args: Given): Value | undefined {
-  const all = tracer.names.extensions(module, name)
+  const all = tracer.names.methods.extensions(module, name)
   const takes = ({ code: { parameters } }: Located<'function'>) =>
     parameters.length > args.length &&
     parameters.slice(args.length + 1).every(({ value, rest }) => value !== undefined || rest)

@@ -161,7 +161,7 @@ export function writeFor(tracer: Tracing, module: Module, writer: Writer): void 
 function* sharedIn(tracer: Tracing, module: Module, source: string, depth = 0): Generator<string> {
   // `options.JsonSerializerOptions.ConfigureForShop()`, which the program adds to the options
   for (const [, name = ''] of depth < 3 ? source.matchAll(/\.([A-Z]\w*)\(/g) : []) {
-    for (const { code, scope } of tracer.names.extensions(module, name)) {
+    for (const { code, scope } of tracer.names.methods.extensions(module, name)) {
       const [{ type } = {}] = code.parameters
       if (type?.is !== 'named' || !/^Json\w*(?:Options|Settings)$/.test(type.name)) continue
       const text = tracer.program.excerpt(scope.module.path, code.line, code.lastLine)

@@ -188,7 +188,10 @@ const keyAmong = ({ header, query, cookie }: Read): SignIn | undefined => {
 
 /** `Request.GetKey()`, which the program adds to requests */
 const helpersIn = (tracer: Tracing, module: Module, source: string): string =>
-  Array.from(source.matchAll(/\.(Get\w+)\(/g), ([, name]) => tracer.names.extensions(module, name!)[0])
+  Array.from(
+    source.matchAll(/\.(Get\w+)\(/g),
+    ([, name]) => tracer.names.methods.extensions(module, name!)[0],
+  )
     .flatMap((one) =>
       one ? tracer.program.excerpt(one.scope.module.path, one.code.line, one.code.lastLine) : [],
     )
@@ -265,7 +268,7 @@ export const looking = (names: string, look: Look): Record<string, Native> =>
         const { tracer, module, self = unknown, args } = call
         look(call)
         // Another program of the same solution may have a method of that name for itself.
-        const own = tracer.names
+        const own = tracer.names.methods
           .extensions(module, name)
           .find(
             ({ code: { parameters }, scope }) =>

@@ -54,7 +54,7 @@ export function senderOf(tracer: Tracing, module: Module, name: string): Located
   const found = tracer.meanings.find(module, name)
   if (found?.is !== 'type') return undefined
   for (const sender of senders) {
-    const method = tracer.names.implementing(found.module, found.code.name, sender)
+    const method = tracer.names.methods.implementing(found.module, found.code.name, sender)
     if (method) return method
   }
   return undefined

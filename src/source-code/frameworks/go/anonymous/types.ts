@@ -1,5 +1,5 @@
+import { onceIn } from '../../../../base/once-in'
 import { type Field, named, type Type, type TypeCode } from '../../../code'
-import { onceIn } from '../../../program/names'
 import { type Located, oneOf, type Scope, typedIn, type Value } from '../../../program/values'
 import {
   missing,
@@ -31,7 +31,7 @@ function inOrder(fields: readonly Field[], given: Of<'object'>): Of<'object'> {
 function keeperOf({ tracer }: Way, type: Type, scope: Scope): Thing | undefined {
   const meaning = type.is === 'named' ? tracer.meanings.of(typedIn(scope, type)) : undefined
   const isInterface = meaning?.is === 'defined' && meaning.code.sort === 'interface'
-  const typed = isInterface ? tracer.names.keeper(meaning.code) : undefined
+  const typed = isInterface ? tracer.names.methods.keeper(meaning.code) : undefined
   return typed && { is: 'started', value: { is: 'instance', typed } }
 }
 
@@ -75,7 +75,7 @@ function isErrorType({ tracer }: Way, type: Type, scope: Scope): boolean {
   const meaning = type.is === 'named' ? tracer.meanings.of(typedIn(scope, type)) : undefined
   return (
     meaning?.is === 'defined' &&
-    tracer.names.methodOf(meaning.module, `${meaning.code.name}.Error`) !== undefined
+    tracer.names.methods.methodOf(meaning.module, `${meaning.code.name}.Error`) !== undefined
   )
 }
 
@@ -139,7 +139,8 @@ export function ofObject(way: Way, of: Of<'object'>, name: string): Thing | unde
   if (!of.type) return of.members.has('0') ? listed([...of.members.values()], name) : undefined
   const { code, module } = of.type
   // `type tokenFinder []string` has no fields, but methods.
-  const outer = code.sort === 'class' ? undefined : way.tracer.names.methodOf(module, `${code.name}.${name}`)
+  const outer =
+    code.sort === 'class' ? undefined : way.tracer.names.methods.methodOf(module, `${code.name}.${name}`)
   if (outer) return { is: 'function', code: outer.code, names: new Names(outer.scope), self: of }
   const own = ownMember(way, of.type, name)
   const isOwn = own.is === 'function' && own.code.receiver?.type === code.name
