@@ -1,6 +1,6 @@
 import type { FunctionCode } from '../../code'
 import { bothRules } from '../../libraries/python-texts'
-import { type Guard, type SignIn, signIns } from '../../program/contract'
+import type { Guard, SignIn } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
 import {
   allOf,
@@ -12,7 +12,6 @@ import {
   membersOf,
   object,
   oneOf,
-  outside,
   plainTextOf,
   textOf,
   unknown,
@@ -21,12 +20,11 @@ import {
 import { elseMissed } from '../../sign-in/anonymous/things'
 import { demandsUser } from '../../sign-in/names'
 import { classRefuses, marksRefuse, mayRefuse } from '../../sign-in/refusing'
-import { signInWithHeader } from '../../sign-in/sign-ins'
 import { showAddress } from '../addresses-seen'
 import { methodNamed } from '../marks'
 import type { Reading } from '../routes'
 import { answererOf, guardOf, noteAnswerer, outcomeOf } from './anonymous/guards'
-import { classNamed, readByClass, signInOfClass, withoutCredentials } from './django-authentication'
+import { classNamed, withoutCredentials } from './django-authentication'
 import {
   attribute,
   basesOf,
@@ -39,6 +37,7 @@ import {
   type View,
   viewAt,
 } from './django-classes'
+import { authenticationOf, signInBy, speaksOfNone, usualWays } from './django-credentials'
 import { checksPageToken, wantPageToken } from './django-forgery'
 import { beforeView } from './django-middleware'
 import { chosenRules, type Letting, letsAnonymousIn, mildest, strictest } from './django-permissions'
@@ -98,23 +97,15 @@ function moduleOf({ route }: Reading, view: View | undefined): Module {
   return view?.module ?? (handler.is === 'function' ? handler.scope.module : route.module)
 }
 
-function readRules(
+/** Decorators, classes with a sign-in of their own, and tests: after these, no rules are asked for. */
+function saysItself(
   reading: Reading,
   code: FunctionCode | undefined,
   view: View | undefined,
   action: string,
-): void {
-  const { contract, tracer, route, guards } = reading
-  if (guards.some((one) => turnsAway(tracer, one))) contract.gaps.add('auth-unknown')
-  // `@action(permission_classes=[IsAdminUser])` says it for one alone.
-  const mark = code?.marks
-    .flatMap(({ name, args }) =>
-      name === 'permission_classes' ? args : args.filter((one) => one.name === 'permission_classes'),
-    )
-    .at(0)?.value
-  const settings = membersOf(settingsOf(tracer))
-  const module = moduleOf(reading, view)
-  const said = mark ? tracer.evaluate(mark, module.scope) : view && rulesOf(reading, view, action)
+): boolean {
+  const { contract, tracer } = reading
+  const { scope } = moduleOf(reading, view)
   // Django's own decorators, on a view or a class, require a session from the login page.
   const first = view && methodNamed(tracer, view, 'dispatch')
   const above = [
@@ -126,26 +117,47 @@ function readRules(
     above.some(({ name, args }) => asksOnPage.test(isForMethods.test(name) ? JSON.stringify(args) : name))
   ) {
     askForSession(reading)
-    return
+    return true
   }
-  const own = signInOfView(tracer, code ? { is: 'function', code, scope: module.scope } : unknown, view)
+  const own = signInOfView(tracer, code ? { is: 'function', code, scope } : unknown, view)
   if (own) {
     if (own.does === 'asks') contract.signedInBy(own.by!)
     else contract.guards.push(own)
-    return
+    return true
   }
   // `class Desk(UserPassesTestMixin, TemplateView)`
   const isTested = view !== undefined && basesOf(tracer, view).includes('UserPassesTestMixin')
   const test = isTested ? methodNamed(tracer, view, 'test_func') : undefined
   if (test && failsAnonymous(tracer, test, viewAt(contract, view!, action), contract.method)) {
     askForSession(reading)
-    return
+    return true
   }
   // `return not settings.REQUIRE_LOGIN or self.request.user.is_authenticated`
   if (test && outcomeOf(tracer, { ...test, self: instanceOf(view!) }).gives === elseMissed) {
     contract.guards.push({ does: 'asks some', by: sessionOf(tracer) })
-    return
+    return true
   }
+  return false
+}
+
+function readRules(
+  reading: Reading,
+  code: FunctionCode | undefined,
+  view: View | undefined,
+  action: string,
+): void {
+  const { contract, tracer, guards } = reading
+  if (guards.some((one) => turnsAway(tracer, one))) contract.gaps.add('auth-unknown')
+  // `@action(permission_classes=[IsAdminUser])` says it for one alone.
+  const mark = code?.marks
+    .flatMap(({ name, args }) =>
+      name === 'permission_classes' ? args : args.filter((one) => one.name === 'permission_classes'),
+    )
+    .at(0)?.value
+  const settings = membersOf(settingsOf(tracer))
+  const module = moduleOf(reading, view)
+  const said = mark ? tracer.evaluate(mark, module.scope) : view && rulesOf(reading, view, action)
+  if (saysItself(reading, code, view, action)) return
   if (looksFirst(tracer, module, code, view)) contract.gaps.add('auth-unknown')
   const isRest = isOfFramework(tracer, code, view)
   const isToldElsewhere = !said && view && foreignBases(tracer, view).some((name) => letsIn.test(name))
@@ -169,25 +181,7 @@ function readRules(
     contract.gaps.add('auth-unknown')
   // What is asked here can't be told.
   const isJoined = names.length > 0 && !permissions
-  // Those that make or list things have none to ask about.
-  const isAboutOne = route.path.includes('<') && !/^(?:list|create)$/.test(action)
-  const thing = isAboutOne ? ((view && foundBy(tracer, contract, view)) ?? unknown) : undefined
-  const lets = (rule: Value): Letting => {
-    const name = nameOf(rule)
-    const opens =
-      /AllowAny/.test(name) || (contract.method === 'GET' && /(?:Or(?:Anon)?|^)ReadOnly$/.test(name))
-    if (opens && !asksItself(tracer, rule)) return 'all'
-    const about = view ? viewAt(contract, view, action) : object([])
-    return letsAnonymousIn(tracer, rule, contract.method, about, thing)
-  }
-  // All of them have to let a request in. Of alternatives, `IsOwner | IsShared`, either may be what counts.
-  const letting = asked.map((rule) => {
-    const ways = allOf(rule)
-    if (ways.length === 1) return lets(rule)
-    return mildest(
-      ways.map((way) => strictest(apart(way).map((one) => (nameOf(one) ? lets(one) : 'perhaps')))),
-    )
-  })
+  const letting = lettingOf(reading, view, action, asked)
   const isOpen = !permissions || letting.every(Boolean)
   if (isJoined || letting.includes('perhaps')) contract.gaps.add('auth-unknown')
   // `permission_classes = []` says it, too, for a view or for all; so do settings that don't speak of it.
@@ -217,21 +211,8 @@ function readRules(
     return
   }
   contract.isOpen = isOpen && !isRefused && (letting.length > 0 || givesNoUser)
-  if (isOpen && (!isRest || contract.isOpen) && !contract.gaps.has('auth-unknown')) {
-    const self = view && { self: instanceOf(view) }
-    const answerer = code && answererOf(tracer, { is: 'function', code, scope: module.scope, ...self })
-    if (!isRest && answerer) {
-      // Without rules of the framework, the view itself may look for a user.
-      contract.guards.push(answerer)
-      nameSession(contract, sessionOf(tracer))
-    } else if (isRest && (!answerer || answerer.does === 'answers')) contract.guards.push({ does: 'answers' })
-    // `permission_classes = [AllowAny]`, and then `if not request.user.has_perm('view', order): raise NotFound()`
-    else if (answerer && /^asks/.test(answerer.does)) {
-      const [by, ...or] = answerer.by && answerer.by !== ofVisitor ? [answerer.by] : waysToShow()
-      contract.guards.push(by ? { ...answerer, by, or } : { does: 'unknown' })
-      contract.isOpen = false
-    }
-  }
+  if (isOpen && (!isRest || contract.isOpen) && !contract.gaps.has('auth-unknown'))
+    askView(reading, code, view, isRest, waysToShow)
   if ((isOpen && !isRefused) || isJoined) return
   const keys = isRefused
     ? []
@@ -247,6 +228,58 @@ function readRules(
   if (isForSession && found.includes(session)) wantPageToken(reading, found.length === 1)
 }
 
+/** Whom each rule lets in without credentials. */
+function lettingOf(
+  { contract, tracer, route }: Reading,
+  view: View | undefined,
+  action: string,
+  asked: readonly Value[],
+): Letting[] {
+  // Those that make or list things have none to ask about.
+  const isAboutOne = route.path.includes('<') && !/^(?:list|create)$/.test(action)
+  const thing = isAboutOne ? ((view && foundBy(tracer, contract, view)) ?? unknown) : undefined
+  const lets = (rule: Value): Letting => {
+    const name = nameOf(rule)
+    const opens =
+      /AllowAny/.test(name) || (contract.method === 'GET' && /(?:Or(?:Anon)?|^)ReadOnly$/.test(name))
+    if (opens && !asksItself(tracer, rule)) return 'all'
+    const about = view ? viewAt(contract, view, action) : object([])
+    return letsAnonymousIn(tracer, rule, contract.method, about, thing)
+  }
+  // All of them have to let a request in. Of alternatives, `IsOwner | IsShared`, either may be what counts.
+  return asked.map((rule) => {
+    const ways = allOf(rule)
+    if (ways.length === 1) return lets(rule)
+    return mildest(
+      ways.map((way) => strictest(apart(way).map((one) => (nameOf(one) ? lets(one) : 'perhaps')))),
+    )
+  })
+}
+
+/** Rules let all in: the view itself may still look for a user. */
+function askView(
+  reading: Reading,
+  code: FunctionCode | undefined,
+  view: View | undefined,
+  isRest: boolean,
+  waysToShow: () => SignIn[],
+): void {
+  const { contract, tracer } = reading
+  const { scope } = moduleOf(reading, view)
+  const self = view && { self: instanceOf(view) }
+  const answerer = code && answererOf(tracer, { is: 'function', code, scope, ...self })
+  if (!isRest && answerer) {
+    contract.guards.push(answerer)
+    nameSession(contract, sessionOf(tracer))
+  } else if (isRest && (!answerer || answerer.does === 'answers')) contract.guards.push({ does: 'answers' })
+  // `permission_classes = [AllowAny]`, and then `if not request.user.has_perm('view', order): raise NotFound()`
+  else if (answerer && /^asks/.test(answerer.does)) {
+    const [by, ...or] = answerer.by && answerer.by !== ofVisitor ? [answerer.by] : waysToShow()
+    contract.guards.push(by ? { ...answerer, by, or } : { does: 'unknown' })
+    contract.isOpen = false
+  }
+}
+
 /** `return request.headers.get('X-Key') == settings.KEY`: rules that ask for no user, but for something of their own. */
 function keysOf(tracer: Tracing, rules: readonly Value[]): SignIn[] {
   const keys = rules.map((rule) => {
@@ -256,65 +289,6 @@ function keysOf(tracer: Tracing, rules: readonly Value[]): SignIn[] {
     return by?.scheme.type === 'apiKey' && by.scheme.name !== 'Authorization' ? by : undefined
   })
   return keys.every(Boolean) ? keys.flatMap((one) => one ?? []) : []
-}
-
-const basic: SignIn = { name: 'basicAuth', scheme: signIns.basicAuth }
-const bearer: SignIn = { name: 'bearerAuth', scheme: signIns.bearerAuth }
-/** `Authorization: Token …` */
-const tokenAfter = (word: string): SignIn =>
-  word === 'Bearer'
-    ? bearer
-    : {
-        name: 'tokenAuth',
-        scheme: {
-          type: 'apiKey',
-          in: 'header',
-          name: 'Authorization',
-          description: `\`${word}\`, a blank and the token`,
-        },
-      }
-
-/** Classes of packages that look for such a word, and no token that says by itself whose it is. */
-const hasKeys = /^(?:rest_framework|knox|durin)\b.*TokenAuthentication$/
-
-/** How a request shows who sends it, for a class of these: any of them is enough. */
-function signInBy(tracer: Tracing, way: Value): SignIn | undefined {
-  const packaged = way.is === 'type' ? foreignBases(tracer, way) : [nameOf(way)]
-  const names = [nameOf(way), ...packaged].join()
-  const own = readByClass(tracer, way)
-  if (own?.scheme.type === 'apiKey' && own.scheme.name !== 'Authorization') return own
-  const word = wordBefore(tracer, way)
-  if (word === 'Bearer') return bearer
-  // `Authorization: JWT …`, or wherever a class of the program's own looks for it
-  if (/JSONWebToken/.test(names)) return signInOfClass(tracer, way) ?? tokenAfter(word ?? 'JWT')
-  if (/JWT|JwtAuthentication$|Bearer|OAuth2|OIDC|\.oidc\.|ResourceServer/.test(names))
-    return wordOfToken(tracer, names)
-  if (packaged.some((name) => hasKeys.test(name))) return tokenAfter(word ?? 'Token')
-  if (/BasicAuth/.test(names)) return basic
-  return /Session/.test(names) ? sessionOf(tracer) : (own ?? signInOfClass(tracer, way))
-}
-
-/** `SIMPLE_JWT = {'AUTH_HEADER_TYPES': ('JWT',), 'AUTH_HEADER_NAME': 'HTTP_X_ACCESS'}`, `JWT_AUTH = {'JWT_AUTH_HEADER_PREFIX': 'JWT'}` */
-function wordOfToken(tracer: Tracing, names: string): SignIn {
-  const settings = /JWT/.test(names) ? membersOf(settingNamed(tracer, 'SIMPLE_JWT')) : new Map()
-  const header = plainTextOf(settings.get('AUTH_HEADER_NAME'))
-  const said = /Jwt/.test(names)
-    ? [membersOf(settingNamed(tracer, 'JWT_AUTH')).get('JWT_AUTH_HEADER_PREFIX')]
-    : itemsOf(settings.get('AUTH_HEADER_TYPES'))
-  const words = said.flatMap((one) => plainTextOf(one) ?? [])
-  if (header && header !== 'HTTP_AUTHORIZATION')
-    return signInWithHeader(header.replace(/^HTTP_/, '').replaceAll('_', '-'))
-  return tokenAfter(words.includes('Bearer') ? 'Bearer' : (words[0] ?? 'Bearer'))
-}
-
-/** Where settings that are known don't say it, there are these two. */
-const usualWays = (tracer: Tracing): SignIn[] =>
-  speaksOfNone(settingsOf(tracer)) ? [sessionOf(tracer), basic] : []
-
-/** Settings that are all known: the framework lets everybody in where they don't say otherwise. */
-const speaksOfNone = (settings: Value | undefined): boolean => {
-  const one = oneOf(settings)
-  return one.is === 'object' && !one.open && !one.like
 }
 
 /** `IsGuest & IsReadOnly` are two rules. */
@@ -363,47 +337,7 @@ const asksItself = (tracer: Tracing, rule: Value): boolean =>
   (methodNamed(tracer, rule, 'has_permission') !== undefined ||
     basesOf(tracer, rule).some((name) => /IsAuthenticated$|IsAdminUser$|ModelPermissions$/.test(name)))
 
-/** `class ApiToken(TokenAuthentication): keyword = 'Bearer'`, or the settings of `rest_framework_jwt` */
-function wordBefore(tracer: Tracing, way: Value): string | undefined {
-  const word =
-    way.is === 'type'
-      ? attribute(tracer, way, 'keyword')
-      : nameOf(way).endsWith('JSONWebTokenAuthentication')
-        ? membersOf(settingNamed(tracer, 'JWT_AUTH')).get('JWT_AUTH_HEADER_PREFIX')
-        : undefined
-  return plainTextOf(word)
-}
-
 const isListed = (value: Value) => allOf(value).every((one) => one.is === 'list')
-
-/** The ways of signing in that a view knows: its own, or those of the settings. */
-function authenticationOf(
-  tracer: Tracing,
-  module: Module,
-  code: FunctionCode | undefined,
-  view: View | undefined,
-): Value | undefined {
-  const said = code?.marks
-    .flatMap(({ name, args }) =>
-      name === 'authentication_classes' ? args : args.filter((one) => one.name === 'authentication_classes'),
-    )
-    .at(0)?.value
-  const chooses = view && methodNamed(tracer, view, 'get_authenticators')
-  if (chooses) {
-    const chosen = chosenRules(tracer, { ...chooses, self: instanceOf(view) })
-    return chosen ? list(itemsOf(chosen).map((one) => typeOf(tracer, oneOf(one)))) : unknown
-  }
-  return said
-    ? tracer.evaluate(said, module.scope)
-    : ((view && (attribute(tracer, view, 'authentication_classes') ?? broughtBy(tracer, view))) ??
-        membersOf(settingsOf(tracer)).get('DEFAULT_AUTHENTICATION_CLASSES'))
-}
-
-/** `class Teams(ResourceServerMixin, GenericViewSet)`: a class of a package brings its own way to sign in. */
-function broughtBy(tracer: Tracing, view: View): Value | undefined {
-  const brings = foreignBases(tracer, view).find((name) => name.endsWith('.ResourceServerMixin'))
-  return brings ? list([outside(brings)]) : undefined
-}
 
 /** What decorators of the program's own want, what stands above all of a class, or what that does first. */
 function signInOfView(tracer: Tracing, handler: Value, view: View | undefined): Guard | undefined {
