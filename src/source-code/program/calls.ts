@@ -120,7 +120,7 @@ export class Calls {
       case 'either':
         return eitherOf(to.of.map((one) => this.invoke(one, call)))
       case 'function':
-        return this.follow(to, call)
+        return this.#unknown.promised(to, call) ?? this.follow(to, call)
       case 'type':
         return this.#construction.construct(to, call)
       case 'instance':

@@ -128,10 +128,7 @@ export class UnknownCalls {
     // A wrapper mostly returns the function that it wraps.
     const isWhole = first?.is === 'function' || (!to && first?.is === 'type')
     const inner = call.args.length === 1 && isWhole ? first : wrappedInGo(call)
-    if (inner)
-      return to && inner.is === 'function'
-        ? { ...inner, within: [to.path, ...(inner.within ? [inner.within] : [])].join(' ') }
-        : inner
+    if (inner) return to && inner.is === 'function' ? putWithin(inner, to.path) : inner
     // `const user = await sso.find(req)`: an anonymous request has no user there, either.
     const isOfRequest = whole.length > 0 || call.args.some((one) => one.is === 'input' && one.input.isAbsent)
     if (
@@ -145,6 +142,13 @@ export class UnknownCalls {
     const isAround = call.module.language === 'go' && to && /^(?:New|Wrap|Instrument)/.test(lastOf(to.path))
     if (isAround && first?.is === 'outside' && first.data !== undefined) return first
     return outside(`${to?.path.slice(-150) ?? ''}()`, { args: call.args, ...(to?.self && { self: to.self }) })
+  }
+
+  /** `doors.Require(show)`, where no more than an interface is known of those doors */
+  promised({ code, self }: Located<'function'>, call: Call): Value | undefined {
+    const isOne = code.body.length === 0 && /Handler/.test(JSON.stringify(code.returns ?? ''))
+    const inner = isOne && self?.is === 'instance' ? wrappedInGo(call) : undefined
+    return inner && putWithin(inner, code.name)
   }
 
   /** `func find(ctx context.Context, id int)` hands on the time that is left, and can't answer with it. */
@@ -203,11 +207,16 @@ export const logs = /(?:^|\.)(?:debug|info|warn|error|trace|silly|verbose)$/
 /** Functions with these names write into their arguments. */
 const writesJson = /^(?:(?:Write|Respond|Reply|Send|Render|Encode)(?:With)?)?JSON$/i
 
-/** `web.ErrHandler(c, err)` answers with the error, and reads no body. */
+/** A handler with the name of what was put around it. */
+const putWithin = (inner: Located<'function'>, name: string): Value => ({
+  ...inner,
+  within: [name, ...(inner.within ? [inner.within] : [])].join(' '),
+})
+
 /** `doors.Require("fish:read", show)`, `http.TimeoutHandler(show, time.Second, "late")` */
-function wrappedInGo({ module, args }: Call): Value | undefined {
+function wrappedInGo({ module, args }: Call): Located<'function'> | undefined {
   if (module.language !== 'go') return undefined
-  const takes = (one: Value, part: RegExp) =>
+  const takes = (one: Value, part: RegExp): one is Located<'function'> =>
     one.is === 'function' && part.test(JSON.stringify(one.code.parameters))
   const [only, another] = args.filter((one) => takes(one, /"http\.ResponseWriter"/))
   // `chain.Then(show, guards...)` puts others before it.
@@ -215,6 +224,7 @@ function wrappedInGo({ module, args }: Call): Value | undefined {
   return another || hasGuards ? undefined : only
 }
 
+/** `web.ErrHandler(c, err)` answers with the error, and reads no body. */
 const answersError =
   /^(?:Handle|Write|Send|Respond|Reply|Abort|Render|Return)?(?:With)?Err(?:or)?(?:s|Handler|Response|JSON)?$/
 
