@@ -43,6 +43,7 @@ import { feathersCalls } from './feathers'
 import { filePlaces, readFileRoutes } from './file-routes'
 import { multer } from './multer'
 import { readOwnRouters } from './own-routers'
+import { problems } from './problems'
 import { procedureCalls } from './procedures'
 import { limits } from './rate-limits'
 import { readStream } from './read-stream'
@@ -115,6 +116,14 @@ const keep: Native = ({ tracer, self, args: [name, value] }) => {
   return self
 }
 
+/** What stands before a router in the same call guards that router alone. */
+function guarded(tracer: Tracing, guards: readonly Value[], router: Router): Router {
+  if (guards.length === 0) return router
+  const around = Routers.of(tracer).make(style)
+  around.add({ is: 'guards', guards: [...guards] }, { is: 'router', path: '', router })
+  return around
+}
+
 const route =
   (method: string): Native =>
   ({ tracer, self, args, module, line, types }) => {
@@ -124,8 +133,12 @@ const route =
     const router = routerOf({ tracer, self })
     const last = oneOf(handlers.at(-1))
     if (last.is === 'outside' && last.data instanceof Router) {
-      // `app.get('/version', api)`: it sees the address as a whole.
-      router.add({ is: 'router', path: '', router: last.data })
+      // `app.get('/version', signedIn, api)`: it sees the address as a whole.
+      router.add({
+        is: 'router',
+        path: '',
+        router: guarded(tracer, handlersIn(handlers.slice(0, -1)), last.data),
+      })
       return self
     }
     const passesOn = isGuard(tracer, handlers)
@@ -228,14 +241,7 @@ const use: Native = (call) => {
   const found = rest.flatMap(allOf).map((one) => routerIn(one, tracer, module) ?? one)
   for (const one of found) {
     if (one instanceof Router) {
-      for (const path of paths) {
-        if (guards.length > 0) {
-          // What stands before a router in the same call guards that router alone.
-          const guarded = Routers.of(tracer).make(style)
-          guarded.add({ is: 'guards', guards: [...guards] }, { is: 'router', path: '', router: one })
-          router.add({ is: 'router', path, router: guarded })
-        } else router.add({ is: 'router', path, router: one })
-      }
+      for (const path of paths) router.add({ is: 'router', path, router: guarded(tracer, guards, one) })
     } else guards.push(tracer.isCertain ? one : { is: 'either', of: [one, passedOver] })
     if (!(one instanceof Router) && one.is === 'function' && one.code.parameters.length === 4)
       noteErrorHandler(call, one, ['express.Request', 'express.Response', 'express.NextFunction'])
@@ -403,6 +409,7 @@ export const express: Framework = {
   calls: {
     ...multer,
     ...limits,
+    ...problems,
     ...decoratedCalls(style),
     ...contractCalls('express', style, given),
     ...procedureCalls(style),
