@@ -158,20 +158,26 @@ export interface OwnRoute {
 
 const ownRoute = 'django.ownRoute'
 
-const routeOf: Native = ({ args, named }) => {
-  const actions = named.get('mapping')
-  return outside(ownRoute, {
-    data: {
-      url: (textOf(named.get('url') ?? args[0]) ?? '').replace(/^\^|\{trailing_slash\}|\$$/g, ''),
-      isDetail: isTrue(named.get('detail')),
-      ...(actions && { actions: membersOf(actions) }),
-    } satisfies OwnRoute,
-  })
-}
+/** @param isOfOne what the name of an old one says: `DynamicDetailRoute(url=r'^{prefix}/{methodname}/$')` */
+const routeOf =
+  (isOfOne = false): Native =>
+  ({ args, named }) => {
+    const actions = named.get('mapping')
+    const url = textOf(named.get('url') ?? args[0]) ?? ''
+    return outside(ownRoute, {
+      data: {
+        url: url.replace(/^\^|\{trailing_slash\}|\/?\$$/g, '').replace('{methodname}', '{url_path}'),
+        isDetail: isOfOne || isTrue(named.get('detail')),
+        ...(actions && { actions: membersOf(actions) }),
+      } satisfies OwnRoute,
+    })
+  }
 
 /** What the class of a router says of all that is registered with it. */
 function noteClass(tracer: Tracing, self: Value | undefined, found: ViewSets, module: Module): void {
-  const one = oneOf(self)
+  const called = oneOf(self)
+  // `super().register(…)` within a router of the program's own
+  const one = called.is === 'outside' && called.path === 'super' ? oneOf(called.self) : called
   const type = one.is === 'object' ? one.type?.type : undefined
   const meaning = one.is === 'object' && one.type ? tracer.meanings.of(one.type) : undefined
   const hasOwn = meaning?.is === 'defined' && JSON.stringify(meaning.code.methods).includes('"bulk_')
@@ -295,5 +301,9 @@ export const urlCalls: Record<string, Native> = {
     nested,
   ),
   ...each('django.router.register any.register', register),
-  ...each('rest_framework.routers.Route rest_framework.routers.DynamicRoute', routeOf),
+  ...each(
+    'rest_framework.routers.Route rest_framework.routers.DynamicRoute rest_framework.routers.DynamicListRoute',
+    routeOf(),
+  ),
+  'rest_framework.routers.DynamicDetailRoute': routeOf(true),
 }
