@@ -104,6 +104,25 @@ test.each<[string, Record<string, string>, string, string[]]>([
     'src/orders.controller.ts',
     ['src/orders.service.ts:2', 'src/order.entity.ts:1'],
   ],
+  [
+    'OrderService.find',
+    {
+      'src/Orders.java': 'class Orders {\n  OrderService service;\n}',
+      'src/Services.kt':
+        'class CartService {\n  fun find() = 1\n}\nclass OrderService {\n  suspend fun find(\n    id: Int\n  ): Order {\n    return one(id)\n  }\n}',
+    },
+    'src/Orders.java',
+    ['src/Services.kt:5'],
+  ],
+  [
+    'Size',
+    {
+      'src/size.rs':
+        'pub enum Size {\n  Small,\n}\nimpl Size {\n}\nimpl Drop for Size {\n}\nimpl FromStr for Size {\n}\nimpl From<Size> for u8 {\n}',
+    },
+    'src/main.rs',
+    ['src/size.rs:1', 'src/size.rs:8'],
+  ],
 ])(
   '%s is what the asking file means by it, with the types that it is made of',
   async (name, files, near, places) => {

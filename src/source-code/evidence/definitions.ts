@@ -51,6 +51,9 @@ const functions: Record<LanguageId, RegExp> = {
 /** What runs in browsers often has functions of the same names, which ask the server. */
 const forPages = /(?:^|\/)(?:client|docs|front-?end|public|static|themes|ui|web-?app)\//i
 
+/** What only tests put in the place of something says nothing of it. */
+const standsIn = /(?:^|[/_.-])mocks?[/_.-]/i
+
 const generated = /code generated|auto-?generated|@generated|do not edit/i
 
 const plain = (text: string) => text.replace(/[^a-z0-9]/gi, '').toLowerCase()
@@ -110,7 +113,7 @@ export class Definitions {
   #read(language: LanguageId, definition: RegExp): ReadonlyMap<string, Place[]> {
     const found = new Map<string, Place[]>()
     for (const path of this.program.paths) {
-      if (languageOf(path)?.id !== language) continue
+      if (languageOf(path)?.id !== language || standsIn.test(path)) continue
       const text = this.#textOf(path)
       let [line, counted] = [1, 0]
       for (const match of text.matchAll(definition)) {

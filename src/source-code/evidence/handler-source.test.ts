@@ -443,6 +443,31 @@ func main() {
     },
     ['main.go:9', 'names/names.go:3', 'open.go:3'],
   ],
+  [
+    'what a guard is put around, and no code of tests in the place of that guard',
+    {
+      'go.mod': 'module shop',
+      'main.go': `package main
+import ("net/http"; "example.com/doors")
+type Doors interface {
+	RequireRole(role string, next http.HandlerFunc) http.HandlerFunc
+}
+func list(w http.ResponseWriter, r *http.Request) {
+	w.Write([]byte("orders"))
+}
+func main() {
+	var keeper Doors = doors.New()
+	http.HandleFunc("GET /orders", keeper.RequireRole("reader", list))
+	http.ListenAndServe(":1", nil)
+}`,
+      'mock/doors.go': `package mock
+type DoorsMock struct{}
+func (mock *DoorsMock) RequireRole(role string, next http.HandlerFunc) http.HandlerFunc {
+	return mock.next
+}`,
+    },
+    ['main.go:11'],
+  ],
 ])('beside a handler stands %s', async (_, files, places) => {
   const [, ...others] = await shownOf(files)
   expect(others.map((part) => /^--- (.*) ---$/m.exec(part)![1]).toSorted()).toEqual(places)

@@ -10,12 +10,14 @@ test('whoever gets to know a program sees where its routers and middleware are p
     'main.go': 'package main\nfunc main() {\n\tr.Use(signedIn)\n\tv1 := r.Group("/v1")\n\torders.Add(v1)\n}',
     'orders/orders.go': 'package orders\nfunc Add(r *gin.RouterGroup) { r.GET("/orders", list) }',
     'web/app.ts': "app.use('/api', proxy)",
+    'openapi.yaml': 'openapi: 3.0.0',
   }
   for (const [path, text] of Object.entries(files)) {
     mkdirSync(dirname(join(root, path)), { recursive: true })
     writeFileSync(join(root, path), text)
   }
-  const { code } = await programOverview(root, ['orders/orders.go'])
+  const { code, files: listed } = await programOverview(root, ['orders/orders.go'])
+  expect(listed).toBe('./ main.go openapi.yaml\n  orders/ orders.go')
   expect(code).toBe('--- main.go ---\n3: r.Use(signedIn)\n4: v1 := r.Group("/v1")')
 })
 

@@ -5,6 +5,7 @@ import { languageOf } from '../languages/languages'
 import { folderOf, foldersAbove, within } from '../program/links/paths'
 import { Program } from '../program/program'
 import { projectFiles } from '../project-files'
+import { isApiDocument } from '../scan/own-documents'
 import { isSettingsFile } from '../settings-files'
 import { isTestFile } from '../test-files'
 import { textOfFile } from '../text-of-file'
@@ -29,7 +30,12 @@ export async function programOverview(root: string, handlers: readonly string[])
     const language = languageOf(path)?.id
     // What runs on the same machine as Java.
     const isBeside = languages.has('java') && /\.(?:groovy|kts?|scala)$/.test(path)
-    return isSettingsFile(path) || isBeside || (language !== undefined && languages.has(language))
+    return (
+      isSettingsFile(path) ||
+      isApiDocument(path) ||
+      isBeside ||
+      (language !== undefined && languages.has(language))
+    )
   }
   const { paths } = await projectFiles(
     root,

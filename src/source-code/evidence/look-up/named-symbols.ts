@@ -320,17 +320,20 @@ function typesIn(files: ProjectText): ReadonlyMap<string, string[]> {
 /** Where nothing but the indentation tells where something ends. */
 function blocksIn(text: string, name: string): SourceSymbol[] {
   const definition = new RegExp(
-    String.raw`\b(?:class|enum|fn|input|message|model|struct|table(?:[ \t]+if not exists)?|trait|type)[ \t]+["\x60]?(?:\w+\.)?${name}\b|^[ \t]*(?:-[ \t]+)?["']?${name}["']?[ \t]*[:={]`,
+    String.raw`\b(?:class|const val|def|enum|fn|fun|input|interface|message|model|object|struct|table(?:[ \t]+if not exists)?|trait|type)[ \t]+(?:<[^<>]*>[ \t]+)?["\x60]?(?:\w+\.)?${name}\b|^[ \t]*(?:-[ \t]+)?["']?${name}["']?[ \t]*[:={]`,
     'i',
   )
   const lines = text.split('\n')
   return lines.flatMap((head, at) => {
     if (!head.includes(name) || head.length > longestLine || !definition.test(head)) return []
     const [line, lastLine] = [at + 1, at + blockLength(lines.slice(at, at + longestBlock))]
+    const isFunction = /\b(?:def|fn|fun)[ \t]/.test(head)
+    const within = isFunction ? typeAround(lines, at) : undefined
     return [
       {
         name,
-        sort: /[ \t]\w/.test(head.trim()) ? 'type' : 'part',
+        sort: isFunction ? 'function' : /[ \t]\w/.test(head.trim()) ? 'type' : 'part',
+        ...(within && { within }),
         line,
         lastLine,
         head,
@@ -340,15 +343,29 @@ function blocksIn(text: string, name: string): SourceSymbol[] {
   })
 }
 
+const depthOf = (line: string) => line.search(/\S/)
+
+/** `class Orders {`, above a line that stands deeper */
+function typeAround(lines: readonly string[], at: number): SourceSymbol | undefined {
+  const depth = depthOf(lines[at]!)
+  for (let above = at - 1; above >= Math.max(0, at - longestBlock); above--) {
+    const head = lines[above]!
+    const isOuter = depthOf(head) >= 0 && depthOf(head) < depth && head.length <= longestLine
+    const [, name] = (isOuter && /\b(?:class|interface|object|trait)[ \t]+(\w+)/.exec(head)) || []
+    if (name) return { name, sort: 'type', line: above + 1, lastLine: at + 1, head }
+  }
+  return undefined
+}
+
 function blockLength(lines: readonly string[]): number {
-  const depthOf = (line: string) => line.search(/\S/)
   const depth = depthOf(lines[0]!)
   let end = 1
   for (; end < lines.length; end++) {
     const line = lines[end]!
     const isBracket = depthOf(line) === depth && /^\s*[[{()}\]]/.test(line)
     if (depthOf(line) >= 0 && depthOf(line) <= depth && !isBracket) break
-    if (isBracket && /^\s*[)}\]]/.test(line)) return end + 1
+    // `): Order {` only begins what a function does.
+    if (isBracket && /^\s*(?:[}\]]|\)(?!.*[{=]$))/.test(line)) return end + 1
   }
   while (end > 1 && !lines[end - 1]!.trim()) end--
   return end

@@ -10,6 +10,8 @@ const isKeeping = /(?:repository|service|dao|store|context|controller|factory|pr
 /** What such a type has does something: it is called, not sent. */
 const isActing =
   /(?:service|repository|controller|handler|manager|client|provider|factory|errors?|exceptions?|logger|config(?:uration)?|context|middleware|module)(?:impl)?$/i
+/** `impl FromStr for Order`, `impl Serialize for Order` */
+const isConversion = /\b(?:Deserialize|Display|From\w*|Serialize|TryFrom)\b.*\sfor\s/s
 /** Every language has these. */
 const isUsual =
   /^(?:Array|Boolean|Column|Data|Date|Err|HashMap|Integer|JsonProperty|List|Long|Map|None|Object|Ok|Option(?:al)?|Override|Promise|Record|Result|Schema|Self|Set|Some|String|Task|Vec)$/
@@ -39,8 +41,15 @@ export function typesWithin(shown: readonly Found[], seen: Set<string>, symbols:
 /** What says more of a type than itself: how it is stored, checked, or answered. */
 export function saidElsewhere(one: Found, symbols: NamedSymbols): Found[] {
   if (one.symbol.sort !== 'type') return []
-  return (one.path.endsWith('.php') ? tablesOf(one, symbols) : madeFor(one, symbols)).slice(0, mostAbout)
+  const about = one.path.endsWith('.php') ? tablesOf : one.path.endsWith('.rs') ? conversionsOf : madeFor
+  return about(one, symbols).slice(0, mostAbout)
 }
+
+/** How it is read and written stands beside a type of Rust. */
+const conversionsOf = ({ symbol: { name } }: Found, symbols: NamedSymbols): Found[] =>
+  symbols
+    .implementing(name)
+    .filter(({ symbol, path }) => symbol.name === name && isConversion.test(symbol.head) && !isTestFile(path))
 
 /** `class OrderRules : AbstractValidator<Order>` */
 function madeFor({ symbol: { name }, path }: Found, symbols: NamedSymbols): Found[] {
