@@ -108,6 +108,10 @@ const strategyCalled = (tracer: Tracing, name: string): Strategy | undefined => 
   return all.get(name) ?? [...all.values()].find(({ path }) => path.split(/[-.]/)[1] === name)
 }
 
+/** Where the program itself says that the strategy of this name looks. */
+export const strategySaid = (tracer: Tracing, name: string): readonly SignIn[] =>
+  strategyCalled(tracer, name)?.ways ?? []
+
 /** People send their name and their password there. */
 export function takePassword(contract: Contract, fields: readonly string[]): void {
   if (contract.method !== 'POST') return

@@ -1,8 +1,5 @@
-import { parse as parseJsonc } from 'jsonc-parser'
-import { recordOf } from '../../../base/record'
 import type { FunctionCode, Mark, Parameter, TypeCode } from '../../code'
 import { boundTo } from '../../libraries/script-containers'
-import { foldersAbove, within } from '../../program/links/paths'
 import { type Call, type Knowledge, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { Noted, once } from '../../program/once'
 import {
@@ -32,6 +29,7 @@ import { nestRequest } from './anonymous/nest-request'
 import { scripts } from './anonymous/scripts'
 import { argumentFor, followMethod } from './controllers'
 import { noteHeaders } from './response-headers'
+import { askedBySecurity, tsoaSettings } from './tsoa-security'
 
 // Many packages let classes answer requests by decorators, and some programs have such decorators of their own. All
 // say the same in nearly the same words: a path above the class, a method and a path above each function.
@@ -233,15 +231,10 @@ function isForeign(tracer: Tracing, module: Module, name: string): boolean {
 }
 
 /** Some say it in the settings of the tool that makes their routes. */
-function settled({ program }: Tracing, { path }: Module): string {
-  for (const folder of foldersAbove(path)) {
-    const text = program.settings.get(within(folder, 'tsoa.json'))
-    if (text === undefined) continue
-    const { routes, spec } = recordOf(parseJsonc(text))
-    const said = recordOf(routes).basePath ?? recordOf(spec).basePath
-    return typeof said === 'string' ? said : ''
-  }
-  return ''
+function settled(tracer: Tracing, module: Module): string {
+  const { routes, spec } = tsoaSettings(tracer, module) ?? {}
+  const said = routes?.basePath ?? spec?.basePath
+  return typeof said === 'string' ? said : ''
 }
 
 /**
@@ -285,17 +278,20 @@ function readMethod(reading: Reading, marks: Marks, type: TypeCode, method: Loca
   const parameters = code.parameters.map((one, index) => usual(one, isMarked ? 2 : index))
   const args = parameters.map((one) => argumentFor(reading, marks, one, method))
   const before = middlewareOf(reading, marks, type, code)
-  if (before.length > 0) judgeMethod(reading, before, { ...method, code: { ...code, parameters } })
+  const isTsoa = isOfTsoa(reading, type)
+  const secured = securityOf(marks, type, code)
+  if (isTsoa && secured.length > 0) contract.guards.push(askedBySecurity(reading, secured))
   // `@Middlewares(log) @Security('jwt')`
-  if (before.length === 0 || isSecured(marks, type, code)) noteSignIn(reading, type, code)
+  else if (before.length === 0 || secured.length > 0) noteSignIn(reading, type, code)
+  if (before.length > 0) judgeMethod(reading, before, { ...method, code: { ...code, parameters } })
   const said = marks.value(marks.find(code, 'HttpCode', 'SuccessResponse', 'Status'))
-  const isNothing = isOfTsoa(reading, type) && /"void"/.test(JSON.stringify(code.returns ?? ''))
+  const isNothing = isTsoa && /"void"/.test(JSON.stringify(code.returns ?? ''))
   const status = statusOf(said) ?? (isNothing ? '204' : '200')
   statusSet.set(reading.tracer, undefined)
   followMethod(reading, method, args, { status })
   const set = statusSet.in(reading.tracer)
   if (set) for (const reply of contract.replies) if (reply.status === status) reply.status = set
-  if (isOfTsoa(reading, type)) noteRefusals(reading, marks, type, code)
+  if (isTsoa) noteRefusals(reading, marks, type, code)
   const given = ['express.Request', 'express.Response', 'express.NextFunction']
   for (const one of before)
     followMiddleware(reading, one, undefined, () => given.map((name) => outside(name)))
@@ -305,13 +301,16 @@ function readMethod(reading: Reading, marks: Marks, type: TypeCode, method: Loca
 const isOfTsoa = ({ route }: Reading, { marks }: TypeCode): boolean =>
   marks.some(({ name }) => /^@?tsoa\b/.test(packageOf(route.module, name)))
 
-const isSecured = (marks: Marks, ...all: readonly { marks: readonly Mark[] }[]): boolean =>
-  all.some((one) => marks.find(one, 'Security'))
+/** What a method says of that takes the place of what its class says. */
+function securityOf(marks: Marks, type: TypeCode, code: FunctionCode): (Value | undefined)[] {
+  const teller = marks.find(code, 'Security', 'NoSecurity') ? code : type
+  return marks.all(teller, 'Security').map((one) => marks.value(one))
+}
 
 /** `@Security('jwt')` refuses all others, and `@Response(409, 'Taken')` tells of more errors. */
 function noteRefusals({ contract }: Reading, marks: Marks, type: TypeCode, code: FunctionCode): void {
   const told = [type, code].flatMap((one) => marks.all(one, 'Response').map((mark) => marks.value(mark)))
-  for (const status of [...told.map(statusOf), isSecured(marks, type, code) ? '401' : undefined])
+  for (const status of [...told.map(statusOf), securityOf(marks, type, code).length > 0 ? '401' : undefined])
     if (status && !contract.replies.some((reply) => reply.status === status))
       contract.replies.push({ status })
 }
