@@ -130,6 +130,9 @@ const byName: Record<string, Does> = {
   loads: readsText,
   strptime: readsText,
   fromisoformat: readsText,
+  unquote: readsText,
+  unquote_plus: readsText,
+  b64decode: readsText,
   // `HttpResponse(json.dumps({'error': 'Which?'}))`
   dumps: same,
   url_for: same,
