@@ -23,9 +23,9 @@ export const isRandom = (value: string): boolean =>
   !joinedWords.test(value) &&
   disorder(value) > 0.43
 
-/** What databases and services call their records looks as random as a key: "cus_N7fK2abcDEF12x" */
+/** What databases and services call their records looks as random as a key: "cus_N7fK2abcDEF12x", "sg-0a1b2c3d4e5f60718" */
 const rowId =
-  /^(?:[\da-f]{24}|0[0-7][\dA-HJKMNP-TV-Z]{24}|(?!(?:api|key|pat|pk|pw|rk|sk|tok)_)[a-z]{2,5}_[a-z\d]{8,})$/i
+  /^(?:[\da-f]{24}|[a-z-]{1,20}-[\da-f]{17}|0[0-7][\dA-HJKMNP-TV-Z]{24}|(?!(?:api|key|pat|pk|pw|rk|sk|tok)_)[a-z]{2,5}_[a-z\d]{8,})$/i
 
 /** "Sommer2024!": what forms ask of a password, and little else looks like. */
 const password = /^(?=.*[a-z]{3})(?=.*\d\d)[A-Za-z\d._-]*[a-z\d][!$%&^][A-Za-z\d]*$/

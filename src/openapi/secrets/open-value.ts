@@ -1,9 +1,12 @@
 import { isSecretName, spokenName } from '../../base/secret-name'
 import { holdsOnlyVariables, isPlaceholder } from './stand-in'
 
-/** What a program or a shell fills in: ${token}, {$this->token}, #{token}, $(read token), $API_TOKEN, %s, {0} */
+/**
+ * What a program or a shell fills in: ${token}, ${ssm:/shop/${stage}/token}, {$this->token}, #{token}, $(read token),
+ * $API_TOKEN, %s, {0}
+ */
 const filledIn =
-  /\$?\{\{[^{}]*\}\}|\\?\$*\$\{(?![^{}]*:)[^{}]*(?:\}{1,2}|$)|\{\$[^{}]*\}|#\{[^{}]*\}|\$\([^()]*\)|(?<![\w$])\\?\$[A-Z][A-Z\d_]+(?![a-z])|%[sdv](?!\w)|%[a-z][\w.:()]*%|\{(?!noop)\w*\}/g
+  /\$\{(?:env|file|opt|param|self|ssm):[^{}]*(?:\}|\$\{[^{}]*(?:\}|$)|$)|\$?\{\{[^{}]*\}\}|\\?\$*\$\{(?![^{}]*:)[^{}]*(?:\}{1,2}|$)|\{\$[^{}]*\}|#\{[^{}]*\}|\$\([^()]*\)|(?<![\w$])\\?\$[A-Z][A-Z\d_]+(?![a-z])|%[sdv](?!\w)|%[a-z][\w.:()]*%|\{(?!noop)\w*\}/g
 
 const openForms = new RegExp(
   [

@@ -167,6 +167,18 @@ test('a name that says which kind of secret is meant hides none', () => {
   expect(publicSource('SecretOrg = "swordfish"')).not.toContain('swordfish')
 })
 
+test('a long number is a constant, unless it is a key', () => {
+  const number = '0xe1c7f2a95b3d48066c81a99cb6592f3b'
+  const constant = `Kind::Small => ${number},`
+  expect(publicSource(constant, 'shop.rs')).toBe(constant)
+  for (const key of [
+    `let aes_key: u128 = ${number};`,
+    `sign("${number}")`,
+    `sign(${number}9f86d081884c7d65)`,
+  ])
+    expect(publicSource(key, 'shop.rs')).not.toContain(number)
+})
+
 test('what translators write is no secret, but for keys', () => {
   const texts = '{ "password": "Mot de passe", "token": "Jeton" }'
   expect(publicSource(texts, 'src/locales/fr/auth.json')).toBe(texts)

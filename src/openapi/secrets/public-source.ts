@@ -5,6 +5,7 @@ import { isSecretFile } from './secret-file'
 import { asGivenInCode, isPlaceholder } from './stand-in'
 import { publicText } from './text'
 import { withoutNamed, withoutSecrets } from './without-secrets'
+import { wordsOfCode } from './words-of-code'
 
 /** In these a value is written as it is; in a program it would be the name of something else. */
 const settings = /\.(?:cfg|cnf|conf|env|ini|properties|toml|ya?ml)(?:\.\w+)?$|(?:^|\/)\.env\b/i
@@ -73,5 +74,9 @@ export function publicSource(source: string, path = ''): string {
     ? withoutPasswordsOf(withoutNamed(source, asGivenInCode, true))
     : withoutSaidPasswords(source, asGivenInCode, documentation.test(path))
   const open = withoutSecrets(withoutSigningKeys(named, isSettings), [], asGivenInCode)
-  return withoutKeys(open.replace(longRun, withoutLongKey), asGivenInCode)
+  let words: Set<string> | undefined
+  return withoutKeys(open.replace(longRun, withoutLongKey), (key) => {
+    words ??= isSettings || /\.json$/i.test(path) ? new Set() : wordsOfCode(open)
+    return words.has(key) ? key : asGivenInCode(key)
+  })
 }

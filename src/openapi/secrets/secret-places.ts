@@ -53,6 +53,11 @@ const places: Place[] = [
     'authenticate|\\bbasic|create_?(?:super)?user|login(?:Async|Request)?|sign_?in|userPassword|UsernamePasswordAuthenticationToken',
     `(?:${text}){1,2}`,
   ),
+  // new User("ana", mail, "…"), but its role may stand there, too
+  call(
+    '\\bnew \\w{0,20}User',
+    `${text}[^(),\\n]{0,80}(?:mail|@)[^(),\\n]{0,80},\\s{0,9}(?!["'\`](?:admin|customer|editor|guest|member|user)\\b)`,
+  ),
   // btoa("ana:…")
   ['btoa|b64encode', /(\b(?:btoa|b64encode)\(b?["'`][^\s:"'`]{1,80}:)([^"'`\n]+)/g],
   // fill("#password", "…"), getByLabel("Password").fill("…"), By.id("password")).sendKeys("…")
@@ -115,6 +120,11 @@ const places: Place[] = [
     'auth',
     /((?<![\w.-])_?auth\\{0,3}["']?\s{0,9}[:=]\s{0,9}\\{0,3}["']?)((?=[a-z+/]{0,300}[A-Z])(?=[a-zA-Z+/]{0,300}[\d=])[A-Za-z\d+/]{10,}={0,2})(?![\w.:([-])/g,
   ],
+  // NEO4J_AUTH: neo4j/…, SMTP_AUTH=ana:…
+  [
+    'auth',
+    /(_AUTH["']?\s{0,9}[:=]\s{0,9}["']?(?:(?<=NEO4J_AUTH\W{1,22})\w{1,40}\/|[\w.@-]{1,40}:(?!\/\/)))([^\s"'`]+)/g,
+  ],
   // "X-Functions-Key: …", but a key against repetition lets nobody in.
   [
     'X-',
@@ -129,12 +139,18 @@ const places: Place[] = [
 
 export const wordsOfPlaces = [...new Set(places.map(([words]) => words))].join('|')
 
+/** basicAuth({ users: { ana: "…", bob: "…" } }) */
+const users = /\{(?<=\busers["']?:\s{0,9}\{)(?<=basic_?auth\(\s{0,9}\{[^{}]{0,300}\{)[^{}]+/gi
+const passwordOfUser = /(:\s{0,9}["'`])([^"'`\n]+)/g
+
+const withoutSecretAt = (pattern: RegExp, text: string, standIn: StandIn): string =>
+  text.replace(pattern, (all, before: string) => {
+    const secret = all.slice(before.length)
+    return isOpen(secret.trim()) ? all : before + standIn(secret)
+  })
+
 export const withoutPlaced = (text: string, standIn: StandIn): string =>
   places.reduce(
-    (left, [, pattern]) =>
-      left.replace(pattern, (all, before: string) => {
-        const secret = all.slice(before.length)
-        return isOpen(secret.trim()) ? all : before + standIn(secret)
-      }),
-    text,
+    (left, [, pattern]) => withoutSecretAt(pattern, left, standIn),
+    text.replace(users, (all) => withoutSecretAt(passwordOfUser, all, standIn)),
   )

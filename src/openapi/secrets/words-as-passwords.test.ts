@@ -43,7 +43,10 @@ run:⏎\thtpasswd -bc users ana • && rabbitmqctl add_user ana •`,
   'playbook.yml': `
 password: "{{ '•' | password_hash('sha512') }}"
 RABBITMQ_DEFAULT_PASS: •
-WIKI_PSWD: •`,
+WIKI_PSWD: •
+NEO4J_AUTH: neo4j/•
+- NEO4J_AUTH=neo4j/•
+SMTP_AUTH: "ana:•"`,
   'shop.sql': `
 INSERT INTO users (name, password) VALUES ('ana', crypt('•', gen_salt('bf')));
 UPDATE users SET password = MD5('•') WHERE id = 1;
@@ -132,6 +135,9 @@ password: { type: String, default: '•' }
 password: z.string().default('•')
 jwt.sign({ id: user.id, role: user.role }, '•')
 if (password === '•') return
+new User('ana', mail, '•')
+new User('ana', 'ana@a.test', '•', 'admin')
+app.use(basicAuth({ challenge: true, users: { ana: '•', 'bob': '•' } }))
 cy.get('input[name=password]').type('•{enter}')
 password: await bcrypt.hash('•', 10)
 config.get<string>('DB_PASSWORD', '•')
@@ -169,6 +175,8 @@ spawn('serve', ['--password', password])
 const { resetPassword: 'login', passwordPage: 'Forgotten' }
 ALTER TABLE "pets" ADD CONSTRAINT "PK_17e4e62ccd5749b289ae3fae6f3" PRIMARY KEY ("id")
 import tools from 'log4j-to-slf4j'
+new User('ana', mail, 'admin')
+type Order = { M3NHQSORCode?: string }⏎const column = 'M3NHQSORCode'
 \`{"password": "" + random(12) + ""}\`
 stream.enqueue(encoder.encode('data: none'))
 test('a password must be long', () => {})
@@ -187,6 +195,8 @@ password := r.FormValue("password")`,
   'shop.cs': `
 public string Password { get; set; } = string.Empty;
 public class CreateTokenV2 : EditTokenV2
+[JsonProperty("M3NHQSORCode", Required = Required.Always)]⏎public string M3NHQSORCode { get; set; }
+new Order { M3NHQSORCode = row.M3NHQSORCode }
 <UserSecretsId>a2109c1e-fb11-44d7-8127-346ef60cb9a5</UserSecretsId>
 ModelState.AddModelError("Password", "Too short");
 new SecretVersion { Number = 1, Value = "First" }`,
@@ -200,6 +210,9 @@ new SecretVersion { Number = 1, Value = "First" }`,
 permissions:⏎  id-token: write
 K8S_TOKEN: \${{ secrets.K8S_TOKEN }}
 secret: '%env(resolve:S3_SECRET)%'
+DB: Host=\${ssm:/shop/\${self:stage}/host};Password=\${ssm:/shop-api/\${self:provider.stage}/postgres-password}
+securityGroupIds:⏎  - sg-0d8739383f0960389⏎subnetIds:⏎  - subnet-0ed7d7713d1127656
+AUTH: app/login⏎SHOP_AUTH: https://a.test/login
 run: curl --header "Authorization: Bearer \${{ inputs.token }}" a.test
 run: docker build --secret id=npm_token,src=token.txt .`,
   'rules.xml': `<property name="tokens" value="LITERAL_TRY, LITERAL_CATCH"/>`,
