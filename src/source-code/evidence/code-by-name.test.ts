@@ -115,6 +115,17 @@ test.each<[string, Record<string, string>, string, string[]]>([
     ['src/Services.kt:5'],
   ],
   [
+    'OrderEntity',
+    {
+      'src/OrderEntity.java': '@Entity\n@Table(name = "orders")\nclass OrderEntity {\n  String note;\n}',
+      'db/2.sql': 'CREATE TABLE carts (id int);\n\nCREATE TABLE shop.orders (\n  note text NOT NULL\n);',
+      'db/10.sql':
+        'ALTER TABLE orders OWNER TO shop;\nALTER TABLE orders ALTER COLUMN note DROP NOT NULL;\nCREATE TABLE orders_old (id int);',
+    },
+    'src/Orders.java',
+    ['src/OrderEntity.java:1', 'db/2.sql:3', 'db/10.sql:2'],
+  ],
+  [
     'Size',
     {
       'src/size.rs':

@@ -2,6 +2,7 @@ import { pluralOf } from '../../frameworks/plural'
 import { languageOf } from '../../languages/languages'
 import { isTestFile } from '../../test-files'
 import { isComment } from '../shown-lines'
+import { createdTables } from './created-tables'
 import type { Found, NamedSymbols } from './named-symbols'
 
 const mostAbout = 6
@@ -42,7 +43,7 @@ export function typesWithin(shown: readonly Found[], seen: Set<string>, symbols:
 export function saidElsewhere(one: Found, symbols: NamedSymbols): Found[] {
   if (one.symbol.sort !== 'type') return []
   const about = one.path.endsWith('.php') ? tablesOf : one.path.endsWith('.rs') ? conversionsOf : madeFor
-  return about(one, symbols).slice(0, mostAbout)
+  return [...about(one, symbols).slice(0, mostAbout), ...createdTables(one, symbols)]
 }
 
 /** How it is read and written stands beside a type of Rust. */
