@@ -573,6 +573,31 @@ class Cars {
   expect(parts.join()).not.toMatch(/NOBODY|ALWAYS/)
 })
 
+test('a filter that all requests meet is shown once', async () => {
+  const parts = await shownOf({
+    'src/main/java/shop/KeyFilter.java': `package shop;
+import jakarta.servlet.*;
+class KeyFilter implements Filter {
+  // Partners have keys.
+  public void doFilter(ServletRequest request, ServletResponse response, FilterChain chain) {
+    String key = ((HttpServletRequest) request).getHeader("X-Key");
+
+    // Nobody else comes in.
+    if (key == null) ((HttpServletResponse) response).sendError(401);
+    else chain.doFilter(request, response);
+  }
+}`,
+    'src/main/java/shop/Cars.java': `package shop;
+import org.springframework.web.bind.annotation.*;
+@RestController
+class Cars {
+  @GetMapping("/cars")
+  public String all() { return "all"; }
+}`,
+  })
+  expect(parts.join('\n').match(/getHeader/g)).toHaveLength(1)
+})
+
 test('who may call is shown from XML, too', async () => {
   const parts = await shownOf({
     'src/main/webapp/WEB-INF/context.xml': `<beans xmlns:security="http://www.springframework.org/schema/security">

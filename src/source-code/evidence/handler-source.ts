@@ -152,7 +152,11 @@ class HandlerSources {
     ]
     // `setup_request` calls `enable_authz`, and that reads the key.
     for (const part of before) if (before.length < mostAsked) before.push(...this.#askedBy(part))
-    const unseen = before.filter((one) => !shown.holds(one) && !before.some((other) => isInside(one, other)))
+    const ruling = rules.map(withoutGaps)
+    const isInRules = (one: Part) => ruling.some((rule) => rule.includes(withoutGaps(one.text)))
+    const unseen = before.filter(
+      (one) => !shown.holds(one) && !isInRules(one) && !before.some((other) => isInside(one, other)),
+    )
     return [shown.text, ...fitting(unseen, Math.min(room, mostGuards)), ...above, ...rules].join('\n\n')
   }
 
@@ -372,6 +376,13 @@ function detourTo(part: Part, { isAsked }: OpenParts): number {
   if (is !== 'type') return isAccessor(part) ? 2 : 0
   return isActing.test(name) ? 2 : isOfRequest.test(name) && !isAsked ? 2 : 0
 }
+
+/** Rules are shown without comments and empty lines. */
+const withoutGaps = (text: string) =>
+  text
+    .split('\n')
+    .filter((line) => line.trim() && !isComment(line))
+    .join('\n')
 
 const isInside = (one: Part, other: Part): boolean =>
   one.module === other.module &&
