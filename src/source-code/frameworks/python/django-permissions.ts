@@ -1,10 +1,12 @@
 import type { Statement } from '../../code'
+import { contains } from '../../program/builtins'
 import type { Native, Tracing } from '../../program/natives'
 import {
   decided,
   instanceOf,
   type Located,
   list,
+  membersOf,
   object,
   oneOf,
   Scope,
@@ -14,7 +16,7 @@ import {
   type Value,
 } from '../../program/values'
 import { started } from '../../sign-in/anonymous/things'
-import { allMethods } from '../marks'
+import { allMethods, methodNamed } from '../marks'
 import { ruleOf } from './anonymous/guards'
 import type { Fact } from './anonymous/requests'
 import { foreignBases, nameOf, typeOf } from './django-classes'
@@ -48,6 +50,29 @@ export const hasAttribute: Native = ({ args: [view = unknown, said], tracer, mod
   const found = view.type && tracer.member(view, name, module)
   if (found && (found.is !== 'outside' || !found.self)) return decided(true)
   return ofFramework.test(name) ? undefined : decided(false)
+}
+
+/** Whom the framework's own rules let in of those that haven't signed in, by the method that they ask with. */
+const ofAnonymous: Record<string, (method: Value | undefined) => Value | undefined> = {
+  BasePermission: () => decided(true),
+  AllowAny: () => decided(true),
+  IsAuthenticated: () => decided(false),
+  IsAdminUser: () => decided(false),
+  IsAuthenticatedOrReadOnly: (method) => contains(safeMethods, method),
+}
+
+/** `super().has_permission(request, view)`, in a rule that builds on one of those */
+export const ruleAbove: Native = ({ self, args: [request], tracer }) => {
+  const rule = self?.is === 'outside' && self.self ? typeOf(tracer, self.self) : undefined
+  if (rule?.is !== 'type') return undefined
+  const [base = '', another] = foreignBases(tracer, rule)
+  const [, name = ''] = /^rest_framework\.permissions\.(\w+)$/.exec(base) ?? []
+  const isOfProgram = rule.code.bases.some((type) => {
+    const above = tracer.meanings.of({ type, module: rule.module })
+    return above.is === 'defined' && methodNamed(tracer, above, 'has_permission')
+  })
+  if (another || isOfProgram || !Object.hasOwn(ofAnonymous, name)) return undefined
+  return ofAnonymous[name]!(membersOf(request).get('method'))
 }
 
 /** Rules of the framework that ask the same of each single thing as of all. */
@@ -87,7 +112,7 @@ export function letsAnonymousIn(
   const named = (name: string) => methods.find(({ code }) => code.name === name)
   const asked = (own: Located<'function'> | undefined): Letting => {
     if (!own) return undefined
-    const { value, names } = surely(tracer, own, [request, view])
+    const { value, names } = surely(tracer, { ...own, self: instanceOf(rule) }, [request, view])
     const isSure = value?.is === 'constant' && value.isSure === true
     // A rule that doesn't look at the request treats anonymous ones like all others.
     if (!isSure) return looksAtRequest(tracer, own) ? undefined : 'perhaps'

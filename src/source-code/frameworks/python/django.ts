@@ -28,7 +28,7 @@ import { userAsking } from './django-models'
 import { ninjaCalls, ninjaData } from './django-ninja'
 import { pageKnowledge } from './django-pages'
 import { readAll } from './django-paths'
-import { hasAttribute, safeMethods } from './django-permissions'
+import { hasAttribute, ruleAbove, safeMethods } from './django-permissions'
 import { putThere } from './django-put'
 import { settingNamed } from './django-settings'
 import { tokenKnowledge } from './django-tokens'
@@ -154,6 +154,7 @@ export const djangoRest: Framework = {
       return methods?.is === 'list' ? outside(narrowed, { args: [shown], data: methods }) : shown
     },
     hasattr: hasAttribute,
+    'super.has_permission': ruleAbove,
     // `self.kwargs['pk']`: what the address brings
     ...each('kwargs[] kwargs.get self.kwargs[] self.kwargs.get', (({ args, tracer: { contract } }) => {
       const name = plainTextOf(args[0])
