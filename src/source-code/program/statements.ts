@@ -185,7 +185,7 @@ export class Statements {
       case 'return': {
         const value = this.#returned(one.value, scope, frame)
         const { language } = scope.module
-        const isEarly = language === 'python' && this.branches.ownDoubts > 0
+        const isEarly = /^(?:javascript|python)$/.test(language) && this.branches.ownDoubts > 0
         const given = isEarly ? asItIs(this.tracer, value, this.branches.way) : value
         frame.returned.push(/^(?:javascript|python)$/.test(language) ? withStatus(this.tracer, given) : given)
         return true
