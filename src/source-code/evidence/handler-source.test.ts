@@ -444,6 +444,35 @@ func main() {
     ['main.go:9', 'names/names.go:3', 'open.go:3'],
   ],
   [
+    'how a type of Rust is read from a text, where nothing else reads it',
+    {
+      'Cargo.toml': '[dependencies]\naxum = "0.8"',
+      'src/main.rs': `use axum::{extract::Query, routing::get, Router};
+struct Size(u8);
+impl FromStr for Size {
+    fn from_str(text: &str) -> Result<Size, Error> { text.parse().map(Size) }
+}
+#[derive(Deserialize)]
+struct Page(u8);
+impl FromStr for Page {
+    fn from_str(text: &str) -> Result<Page, Error> { text.parse().map(Page) }
+}
+#[derive(Deserialize)]
+struct Wish {
+    #[serde_as(as = "DisplayFromStr")]
+    size: Size,
+    page: Page,
+}
+async fn list(Query(wish): Query<Wish>) -> String { String::new() }
+#[tokio::main]
+async fn main() {
+    let app = Router::new().route("/shoes", get(list));
+    axum::serve(listener, app).await.unwrap();
+}`,
+    },
+    ['src/main.rs:11', 'src/main.rs:2', 'src/main.rs:20', 'src/main.rs:4', 'src/main.rs:6'],
+  ],
+  [
     'what a guard is put around, and no code of tests in the place of that guard',
     {
       'go.mod': 'module shop',

@@ -199,14 +199,22 @@ export class NamedCode {
   }
 
   /** A long type is shown without its methods, and in Go each: these say what is sent or asked for nevertheless. */
-  #writing({ code, module }: Located<'type'>): Part[] {
+  #writing(type: Located<'type'>): Part[] {
+    const { code, module } = type
     const beside = [...module.methods].flatMap(([name, one]) =>
       name.startsWith(`${code.name}.`) ? [one] : [],
     )
     // What a serializer of Python stores may be more than its fields.
     const isStoring = module.language === 'python' && /serializer$/i.test(code.name)
+    // `impl FromStr for Size` is how a request's text becomes one, unless it says itself how it is read.
+    const isParsed = module.language === 'rust' && !/\bDeserialize\b/.test(this.excerpts.type(type).text)
     return [...code.methods, ...beside]
-      .filter(({ name }) => isWriting.test(name) || (isStoring && /^(?:create|update)$/.test(name)))
+      .filter(
+        ({ name }) =>
+          isWriting.test(name) ||
+          (isStoring && /^(?:create|update)$/.test(name)) ||
+          (isParsed && name === 'from_str'),
+      )
       .map((method) => this.excerpts.callable(module, method))
   }
 
