@@ -81,6 +81,7 @@ export class Assignments {
     const isNew = isBegun || (owner.is === 'list' && owner.items.length === 0)
     if (isNew && scope.module.language === 'php' && name !== undefined && !/^\d+$/.test(name)) {
       const made = object([[name, value]])
+      this.branches.way.put(made, name)
       if (isBegun || isOwn) this.branches.way.made.add(made)
       else made.optional = new Set([name])
       if (isBegun) this.branches.way.begun.add(made)
@@ -143,7 +144,7 @@ export class Assignments {
         owner.optional ??= new Set()
         owner.optional.add(name)
       } else if (name !== undefined && owner.optional?.delete(name) && !isOwn)
-        this.branches.way.repeated.push([owner.optional, name])
+        this.branches.way.repeated.push([owner, name])
       const [whole] = allOf(value).flatMap((one) => (one.is === 'input' ? (one.input.holder ?? []) : []))
       if (name === undefined && whole)
         owner.like = [...(owner.like ?? []), { is: 'input', input: whole.copied() }]

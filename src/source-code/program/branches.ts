@@ -6,7 +6,7 @@ export class OwnWay {
   readonly made = new Set<Value>()
   readonly begun = new Set<Located<'object'>>()
   /** `if (…) $rules['key'] = 'required'; elseif (…) $rules['key'] = 'required'`: still, neither may be taken. */
-  readonly repeated: [Set<string>, string][] = []
+  readonly repeated: [Located<'object'>, string][] = []
 
   readonly #put = new Map<Value, Set<string>>()
 
@@ -24,7 +24,19 @@ export class OwnWay {
 
   leave(): void {
     for (const one of this.begun) one.optional = new Set(one.members.keys())
-    for (const [optional, name] of this.repeated) optional.add(name)
+    for (const [owner, name] of this.repeated) owner.optional?.add(name)
+  }
+
+  /** One of these ways is taken for sure: what each of them has put somewhere is there, and the rest may be missing. */
+  static join(ways: readonly OwnWay[], around: OwnWay): void {
+    const isByAll = (owner: Value, name: string) => ways.every((one) => one.#put.get(owner)?.has(name))
+    for (const { repeated } of ways)
+      for (const [owner, name] of repeated)
+        if (isByAll(owner, name)) around.repeated.push([owner, name])
+        else owner.optional?.add(name)
+    const [first] = ways
+    for (const [owner, names] of first ? first.#put : [])
+      for (const name of names) if (isByAll(owner, name)) around.put(owner, name)
   }
 }
 

@@ -110,7 +110,8 @@ export class TakenWays {
       }
       return false
     } finally {
-      if (!isAny) for (const one of left) one.leave()
+      if (isAny) OwnWay.join(left, this.branches.way)
+      else for (const one of left) one.leave()
       keepNames(this.tracer, scope, taken, isAny)
       if (narrows) fill(scope, behind)
     }
