@@ -547,8 +547,8 @@ class Order(models.Model):
   ])
 })
 
-test.each(['c ', 'if ', ' ', '(', '.a', 'err', 'a = ', "'a', ", '@', 'a: '])(
-  'a line of nothing but %j is read to its end',
+test.each(['c ', 'if ', ' ', '\n', '(', '.a', 'err', 'a = ', "'a', ", '@', 'a: '])(
+  'a text of nothing but %j is read to its end',
   async (text) => {
     const parts = await shownOf({
       'package.json': '{"dependencies":{"express":"1"}}',

@@ -62,6 +62,14 @@ test('a value that leads back to itself ends', async () => {
   expect(await scanned({ 'Program.cs': program, 'ShopEvents.cs': events })).toEqual([['/cars'], []])
 })
 
+test('types that hold ever larger ones of themselves end', async () => {
+  const cars = `import org.springframework.web.bind.annotation.*;
+    @RestController class Cars { @GetMapping("/cars") Car<Owner<String>> list() { return null; } }
+    class Car<T> { Owner<Car<T>> owner; Owner<List<T>> owners; Car<Owner<T>> next; T sold; }
+    class Owner<T> { Car<Owner<T>> car; Car<Map<String, T>> cars; Owner<Car<Car<T>>> next; T name; }`
+  expect(await scanned({ 'Cars.java': cars })).toEqual([['/cars'], []])
+})
+
 test('a program with more handlers than can be followed is still told to its end', async () => {
   const handlers = Array.from(
     { length: 30 },

@@ -23,6 +23,8 @@ export const deepest = 40
 const fewKinds = 3
 /** Types of packages that add nothing to what is written. */
 const bringingNone: Partial<Record<LanguageId, RegExp>> = { csharp: addsNoFields, javascript: addsNoData }
+/** `class Node<T> { Node<List<T>> next; }` has a type of its own at each step, without end. */
+const mostWithin = 3
 /** Steps that suffice to follow what a type shows of itself. */
 const stepsOfType = 5000
 
@@ -39,6 +41,9 @@ export abstract class DefinedSchemas extends FieldSchemas {
   readonly #names = new Map<string, string>()
   /** The number of parts of the type that is being written, without types that have a component of their own. */
   protected words = 0
+
+  /** How often each type is being written, within itself. */
+  readonly #open = new Map<TypeCode, number>()
 
   /** Types whose own methods are being followed for what they write. */
   protected readonly writing = new Set<TypeCode>()
@@ -67,6 +72,7 @@ export abstract class DefinedSchemas extends FieldSchemas {
     const key = `${writer} ${module.path} ${code.name} ${code.line} ${JSON.stringify(parts)} ${views} ${leftOut}`
     const known = this.#names.get(key)
     if (known) return { $ref: componentPrefix + known }
+    if (this.#open.get(code) === mostWithin) return {}
     // `Page<User>` is PageUser.
     const wanted = code.name + parts.map(nameOfSchema).join('') + (leftOut.length > 0 ? 'Part' : '')
     const name = uniqueName(wanted.replace(/[^\w.-]/g, '_'), (one) => this.components.has(one), '')
@@ -76,6 +82,28 @@ export abstract class DefinedSchemas extends FieldSchemas {
     const [words, isOfRequest] = [this.words, this.isOfRequest]
     this.words = 0
     this.isOfRequest = false
+    const open = this.#open.get(code) ?? 0
+    this.#open.set(code, open + 1)
+    let sent: JsonObject
+    try {
+      sent = this.#whole(meaning, leftOut, depth)
+    } finally {
+      this.#open.set(code, open)
+    }
+    const both = code.doc && !sent.description ? { ...sent, description: code.doc } : sent
+    this.words = words
+    this.isOfRequest = isOfRequest
+    if (Object.keys(sent).length === 0) {
+      this.components.delete(name)
+      this.#names.delete(key)
+      return isAnything(sent) ? sent : {}
+    }
+    this.components.set(name, both)
+    return { $ref: componentPrefix + name }
+  }
+
+  #whole(meaning: Meaning & { is: 'defined' }, leftOut: typeof this.leftOut, depth: number): JsonObject {
+    const { code, module, bound } = meaning
     const isChoice = code.sort === 'enum' || buildsOnChoice(this.tracer, meaning)
     const whole =
       plainAbove(this.tracer, meaning) ??
@@ -92,17 +120,7 @@ export abstract class DefinedSchemas extends FieldSchemas {
       (isForNothing(meaning) ? { type: 'object', properties: {}, additionalProperties: false } : undefined) ??
       (isChoice ? enumeration(this, meaning, depth) : this.defined(meaning, depth))
     const schema = leftOut.length > 0 ? this.without(whole, leftOut) : whole
-    const sent = isChoice ? schema : this.#withSent(schema, meaning, depth)
-    const both = code.doc && !sent.description ? { ...sent, description: code.doc } : sent
-    this.words = words
-    this.isOfRequest = isOfRequest
-    if (Object.keys(sent).length === 0) {
-      this.components.delete(name)
-      this.#names.delete(key)
-      return isAnything(sent) ? sent : {}
-    }
-    this.components.set(name, both)
-    return { $ref: componentPrefix + name }
+    return isChoice ? schema : this.#withSent(schema, meaning, depth)
   }
 
   /** `password: str = Field(exclude=True)`: requests bring another thing than answers. */

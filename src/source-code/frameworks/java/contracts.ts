@@ -59,7 +59,7 @@ const makesClient =
 
 const withoutClients = (build: string): string =>
   build
-    .split(/(?=^\s*(?:tasks?\b|<execution>))/m)
+    .split(/(?=^[ \t]*(?:tasks?\b|<execution>))/m)
     .filter((part) => !makesClient.test(part))
     .join('')
 

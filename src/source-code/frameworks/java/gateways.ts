@@ -43,7 +43,7 @@ export function placeBehind(tracer: Tracing, file: string): string {
   for (const [path, text] of program.settings) {
     if (!path.startsWith(within(gateway, '')) || !/\.ya?ml$/.test(path)) continue
     const route = text
-      .split(/^\s*-\s+id:/m)
+      .split(/^[ \t]*-\s+id:/m)
       .find((one) => new RegExp(`\\buri:\\s*['"]?lb://${name}\\b(?!-)`, 'i').test(one))
     const place = /\bPath=(\/[^\s,'"]*)/.exec(route ?? '')?.[1]
     if (!route || !place) continue

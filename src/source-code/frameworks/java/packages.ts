@@ -6,12 +6,12 @@ import { tellingFiles } from './telling-files'
 // Which packages a program is built with, and what its code says of them in few words.
 
 /** `<!-- don't use spring-boot-starter-data-rest here -->` */
-const comments = /<!--[\s\S]*?-->|^\s*\/\/.*$/gm
+const comments = /<!--[\s\S]*?-->|^[ \t]*\/\/.*$/gm
 export const withoutComments = (build: string): string => build.replace(comments, '')
 
 /** What a build of Maven says of versions and other modules is no dependency, and tests need more than the program. */
 const besideNeeds =
-  /<(modules|properties|dependencyManagement)>[\s\S]*?<\/\1>|<dependency>(?:(?!<\/dependency>)[\s\S])*<scope>test<\/scope>[\s\S]*?<\/dependency>|^\s*test\w*[ (].*$/gm
+  /<(modules|properties|dependencyManagement)>[\s\S]*?<\/\1>|<dependency>(?:(?!<\/dependency>)[\s\S])*<scope>test<\/scope>[\s\S]*?<\/dependency>|^[ \t]*test\w*[ (].*$/gm
 
 const builds = once(({ program }: Tracing): readonly [path: string, text: string][] =>
   [...program.settings].flatMap(([path, text]): [string, string][] =>

@@ -264,7 +264,7 @@ const isOffForAll = once(({ program }: Tracing): boolean =>
     ([path, text]) =>
       /(?:^|\/)config\/.*\.ya?ml$/.test(path) &&
       !/\/test\//.test(path) &&
-      /^\s*csrf_protection:\s*(?:false|\{\s*enabled:\s*false|\n\s*enabled:\s*false)/m.test(text),
+      /^[ \t]*csrf_protection:\s*(?:false|\{\s*enabled:\s*false|\n\s*enabled:\s*false)/m.test(text),
   ),
 )
 

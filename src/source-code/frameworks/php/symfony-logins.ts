@@ -65,7 +65,7 @@ const logins: Record<string, Login> = {
         /(?:Listener|Subscriber|Success\w*)\.php$/.test(path) &&
         /\bAuthenticationSuccessEvent\b/.test(tracer.program.excerpt(path, 1, 400)),
     )
-    if (isChanged || settings.some((text) => /^\s+set_cookies:/m.test(text)))
+    if (isChanged || settings.some((text) => /^[ \t]+set_cookies:/m.test(text)))
       contract.gaps.add('response-schema-unknown')
     return 'answers'
   },

@@ -39,7 +39,7 @@ const settings = once(({ program }: Tracing): Map<string, string | undefined> =>
     if (!path.endsWith('.py') || /(?:^|\/)(?:tests?\b|conftest)|testing/.test(path)) continue
     const code = program.excerpt(path, 1, Number.POSITIVE_INFINITY) ?? ''
     for (const [, name, , said] of code.matchAll(
-      /^\s*([A-Z][A-Z\d_]+)\s*=\s*(['"])([^'"\n]*)\2\s*(?:#.*)?$/gm,
+      /^[ \t]*([A-Z][A-Z\d_]+)\s*=\s*(['"])([^'"\n]*)\2\s*(?:#.*)?$/gm,
     ))
       found.set(name!, found.has(name!) && found.get(name!) !== said ? undefined : said)
   }

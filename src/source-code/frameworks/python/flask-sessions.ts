@@ -47,7 +47,7 @@ export const addedAround = once(({ program, names }: Tracing): readonly Value[] 
     const [, said] = assigned.exec(program.excerpt(path, 1, Number.POSITIVE_INFINITY)) ?? []
     const module = said && program.module(path)
     if (!module) return []
-    return [...said.matchAll(/^\s*(\w+)\s*,?$/gm)].flatMap(
+    return [...said.matchAll(/^[ \t]*(\w+)\s*,?$/gm)].flatMap(
       ([, name]) => names.find(module, name!, 'value') ?? [],
     )
   }),
