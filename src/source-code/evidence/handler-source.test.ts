@@ -563,6 +563,7 @@ ${text.repeat(100_000)}
     })
     expect(parts).toHaveLength(1)
   },
+  5_000,
 )
 
 test('how a program writes JSON and who may call is shown last, of several programs that of the handler', async () => {

@@ -239,7 +239,12 @@ export class Tracer implements Following {
         if (one.fixed) scope.keep(one.to)
         module.later.set(one.to, () => {
           const steps = Math.max(mostOfFile, this.#most - this.#steps)
-          return this.limited(steps, () => this.#statements.declared(one, scope), this.#matters)
+          try {
+            return this.limited(steps, () => this.#statements.declared(one, scope), this.#matters)
+          } catch (error) {
+            this.fail(module, error)
+            return unknown
+          }
         })
       }
       // Lists of a package are filled by all of its files.

@@ -70,6 +70,14 @@ test('types that hold ever larger ones of themselves end', async () => {
   expect(await scanned({ 'Cars.java': cars })).toEqual([['/cars'], []])
 })
 
+test('a text put together of too many parts costs its own line only', async () => {
+  const parts = Array.from({ length: 20_000 }, () => '"a"').join(' + ')
+  const shop = `package main\nimport "net/http"\nvar name = ${parts}\nfunc main() {
+    http.HandleFunc("GET /cars", func(w http.ResponseWriter, r *http.Request) { w.WriteHeader(204) })
+    http.ListenAndServe(":1", nil)\n}`
+  expect((await scanned({ 'go.mod': 'module shop\n', 'main.go': shop }))[0]).toEqual(['/cars'])
+})
+
 test('a program with more handlers than can be followed is still told to its end', async () => {
   const handlers = Array.from(
     { length: 30 },
