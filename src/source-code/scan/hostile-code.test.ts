@@ -78,6 +78,17 @@ test('a text put together of too many parts costs its own line only', async () =
   expect((await scanned({ 'go.mod': 'module shop\n', 'main.go': shop }))[0]).toEqual(['/cars'])
 })
 
+test('aliases of YAML that hold billions of others, or themselves, are left', async () => {
+  const lists = Array.from({ length: 12 }, (_, at) => `a${at + 1}: &a${at + 1} [${`*a${at}, `.repeat(10)}]`)
+  const gateway = (method: string) =>
+    `a0: &a0 x\n${lists.join('\n')}\nown: &own [*own]\nfunctions: { all: { events: [{ http: { path: /cars, method: ${method} } }] } }`
+  for (const method of ['*a12', '*own'])
+    expect(await scanned({ 'app.js': app(answers('/cars')), 'serverless.yml': gateway(method) })).toEqual([
+      ['/cars'],
+      [],
+    ])
+})
+
 test('a program with more handlers than can be followed is still told to its end', async () => {
   const handlers = Array.from(
     { length: 30 },
