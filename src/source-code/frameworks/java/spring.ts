@@ -1,3 +1,4 @@
+import { onceIn } from '../../../base/once-in'
 import {
   type Expression,
   type FunctionCode,
@@ -136,14 +137,18 @@ function read(tracer: Tracing, module: Module): void {
 
 const advices = once((): { code: TypeCode; module: Module }[] => [])
 
+const ownModelMethods = once((): Map<TypeCode, Located<'function'>[]> => new Map())
+
 /** `@ModelAttribute("car") Car car(@PathVariable Long id)`, of a controller or for all of them, is asked before each handler. */
 function modelMethods(tracer: Tracing, type: TypeCode, module: Module): Located<'function'>[] {
   const isForAll = ({ module: of }: { module: Module }) => goTogether(tracer.program, of.path, module.path)
   return [{ code: type, module }, ...advices(tracer).filter(isForAll)].flatMap((one) =>
-    one.code.methods.flatMap((code) =>
-      markOf(code, 'ModelAttribute') && !code.marks.some(({ name }) => Object.hasOwn(mappings, name))
-        ? [methodOf(code, one.code, one.module)]
-        : [],
+    onceIn(ownModelMethods(tracer), one.code, () =>
+      one.code.methods.flatMap((code) =>
+        markOf(code, 'ModelAttribute') && !code.marks.some(({ name }) => Object.hasOwn(mappings, name))
+          ? [methodOf(code, one.code, one.module)]
+          : [],
+      ),
     ),
   )
 }
