@@ -169,12 +169,14 @@ export function parse(grammar: string, text: string, lines?: Lines): Syntax {
   const parser = parsers.get(grammar)
   if (!parser || !cursor) throw new Error(`No grammar of the name ${grammar} is loaded.`)
   let reports = 0
-  const tree = parser.parse(text, null, { progressCallback: () => ++reports > mostReports })
-  if (!tree) {
+  let tree: TreeSitter.Tree | null = null
+  try {
+    tree = parser.parse(text, null, { progressCallback: () => ++reports > mostReports })
+  } finally {
     // Else it would go on there with the next text.
-    parser.reset()
-    throw new Error('Reading this file took too long. It was left out.')
+    if (!tree) parser.reset()
   }
+  if (!tree) throw new Error('Reading this file took too long. It was left out.')
   const { language } = tree
   const { types, fields } = language
   const isNamed = namedTypes.get(language) ?? types.map((_, type) => language.nodeTypeIsNamed(type))

@@ -89,6 +89,16 @@ test('aliases of YAML that hold billions of others, or themselves, are left', as
     ])
 })
 
+test('a file that the parser gives up on costs no other one', async () => {
+  const program = (path: string) =>
+    `var app = WebApplication.CreateBuilder(args).Build();\napp.MapGet("${path}", () => "a");\napp.Run();\n`
+  const files = {
+    'A.cs': `${program('/lost')}var a = ${'a<'.repeat(50_000)}`,
+    'Program.cs': program('/cars'),
+  }
+  expect((await scanned(files))[0]).toEqual(['/cars'])
+})
+
 test('a program with more handlers than can be followed is still told to its end', async () => {
   const handlers = Array.from(
     { length: 30 },
