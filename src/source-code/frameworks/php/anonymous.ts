@@ -433,6 +433,11 @@ function methodOf(way: Way, known: Known, { path, args }: ForeignCall): Thing | 
     way.miss()
     return refuse()
   }
+  // `Gate::forUser($user)->allows('update', $order)`
+  if (path === 'Gate.forUser')
+    return objectOf({}, (asked) =>
+      native((args) => methodOf(way, known, { to: undefined, path: `Gate.${asked}`, args }) ?? unknown),
+    )
   if (!/^Gate\b/.test(path)) return path === 'Route.is' ? isNamed(way, known, args) : undefined
   return /^(?:denies|none)$/.test(name)
     ? not(way, permission(way, known, args, false))

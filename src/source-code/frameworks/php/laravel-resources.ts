@@ -340,6 +340,9 @@ export const resources: Knowledge = {
       return unknown
     }) as Native),
     'JsonResource.collection': collection,
+    // `new AnonymousResourceCollection($orders, static::class)`
+    ...each('AnonymousResourceCollection AnonymousResourceCollection.new', ((call) =>
+      collection({ ...call, self: call.args[1] })) as Native),
     // `parent::toArray($request)`
     'JsonResource.toArray': ({ tracer, self = unknown }) => {
       const own = classOf(tracer, self)

@@ -238,16 +238,18 @@ function readMethod(reading: Reading, handler: Located<'function'>, door: Door):
 }
 
 /** `class PageResponse extends TemplateResponse` answers as what it builds on. */
-function responseOf(tracer: Tracing, given: Value): Value {
+function responseOf(tracer: Tracing, given: Value, depth = 0): Value {
   const typed = given.is === 'instance' ? given.typed : given.is === 'object' ? given.type : undefined
   const meaning = typed && tracer.meanings.of(typed)
-  if (meaning?.is !== 'defined') return given
+  if (meaning?.is !== 'defined' || depth > 8) return given
   for (const type of meaning.code.bases) {
     const of = tracer.meanings.of({ type, module: meaning.module })
     if (of.is === 'foreign' && of.name.endsWith('Response'))
       return /Template/.test(of.name)
         ? page
         : answerOf({ status: '200', value: unknown, mediaType: 'application/json' })
+    const above = responseOf(tracer, { is: 'instance', typed: { type, module: meaning.module } }, depth + 1)
+    if (above.is === 'outside') return above
   }
   return given
 }

@@ -203,6 +203,8 @@ function languageOf(): Language {
       if (/Session(?:Start)?(?:Middleware)?$/.test(name)) return way.call(next, [])
       return name ? way.obey(foreignGuard(outside(name)), next) : undefined
     },
+    isOf: (one, name) =>
+      one.is === 'object' && one.members.has('getHeaderLine') && /Request/.test(name) ? true : undefined,
     user: () => [usual],
   }
 }

@@ -161,7 +161,7 @@ export function symfonyLanguage(by: readonly SignIn[]): Language {
 
 /** What controllers and the services of the framework do: `$this->getUser()`, `$this->denyAccessUnlessGranted('edit', $order)`. */
 function calledIn(way: Way, by: readonly SignIn[], { path, args, self }: ForeignCall): Thing | undefined {
-  const [first] = args
+  const [first, second] = args
   const name = path.split(/[.\\]/).at(-1)
   switch (name) {
     case 'getUser':
@@ -170,6 +170,9 @@ function calledIn(way: Way, by: readonly SignIn[], { path, args, self }: Foreign
       return args.length === 0 && self?.is === 'started' ? userOf(way, by) : undefined
     case 'isGranted':
       return permission(way, by, first)
+    // `$this->decisions->decide($token, ['ROLE_ADMIN'])`
+    case 'decide':
+      return second?.is === 'list' ? permission(way, by, second.items[0]) : undefined
     case 'denyAccessUnlessGranted': {
       const found = permission(way, by, first)
       if (way.truthOf(found) ?? way.choose()) return something
