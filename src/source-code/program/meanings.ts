@@ -68,6 +68,9 @@ export class Meanings {
     // A program may have a class `List` that is no `List<T>`.
     const isOther = module.language === 'csharp' && of.length > 0 && code.parameters.length === 0
     if (isOther && /^\w+$/.test(type.name)) return { is: 'foreign', name: type.name, of, module }
+    // Some programs keep parts of their framework beside their own.
+    if (found.module.code.space.startsWith('Illuminate\\'))
+      return { is: 'foreign', name: code.name, of, module }
     const names = new Map(
       code.parameters.flatMap((name, index) => {
         const one = of[index] ?? (of.length === 0 ? bound?.get(name) : undefined)

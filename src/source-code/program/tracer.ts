@@ -256,6 +256,15 @@ export class Tracer implements Following {
       const frame: Frame = { returned: [], given: [], fields: new Map() }
       this.execute(code.body, scope, frame)
       module.result = eitherOf(frame.returned)
+      // With too few steps for the whole file, the names that it declares further below are evaluated on demand.
+      const rest = module.language === 'javascript' && this.isSpent ? code.body : []
+      for (const one of rest) {
+        const name = one.is === 'let' && typeof one.to === 'string' ? one.to : undefined
+        if (one.is !== 'let' || !name || scope.names.has(name)) continue
+        module.later.set(name, () =>
+          this.limited(mostOfFile, () => this.#statements.declared(one, scope), this.#matters),
+        )
+      }
     }
   }
 

@@ -51,8 +51,11 @@ function lacking(schema: JsonObject, { own, filled }: Prepared): JsonObject {
   }
 }
 
-/** @param prepared what the program puts there itself */
-export function checkedBy(tracer: Tracing, rules: Value, prepared = unprepared): Value {
+/**
+ * @param prepared what the program puts there itself
+ * @param part the only member of a request that is checked, if it isn't all of it
+ */
+export function checkedBy(tracer: Tracing, rules: Value, prepared = unprepared, part?: string): Value {
   const whole = withMaps(
     schemaOfRules(rules, (table, column) => typeAt(tracer, table, column)),
     tracer.program,
@@ -64,7 +67,14 @@ export function checkedBy(tracer: Tracing, rules: Value, prepared = unprepared):
   const checkedAll = without(lacking(whole, { ...prepared, filled }), holder.written)
   // `if ($request->has('key_id')) $this->validate(…)` asks for nothing where that isn't so.
   const { required, ...optional } = checkedAll
-  const schema = tracer.isCertain && !isFilled ? checkedAll : optional
+  const checkedPart = tracer.isCertain && !isFilled ? checkedAll : optional
+  const schema: JsonObject = part
+    ? {
+        type: 'object',
+        properties: { [part]: checkedPart },
+        ...(listOf(checkedPart.required).length > 0 && { required: [part] }),
+      }
+    : checkedPart
   // `['name' => Order::getRules()['name']]`, where those can't be read
   const isOpen = (rule: Value) =>
     rule.is === 'unknown' || ((rule.is === 'object' || rule.is === 'list') && rule.open)

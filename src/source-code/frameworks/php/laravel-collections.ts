@@ -39,6 +39,10 @@ const keyed: Native = ({ self = unknown, tracer }) => named(tracer, tracer.items
 const grouped: Native = ({ self = unknown, tracer }) =>
   named(tracer, list([tracer.itemsOf(self)[0] ?? unknown], true))
 
+/** Each function that it is handed changes the whole. */
+const piped: Native = ({ self = unknown, args, tracer, module }) =>
+  args[0]?.is === 'function' ? tracer.call(args[0], [self], module) : unknown
+
 /** `$cars->makeHidden('price')` changes each of them. */
 const shownWith =
   (memberOf: (row: Value, name: string, call: Call) => Value): Native =>
@@ -54,6 +58,14 @@ const shownWith =
     return changed(call, one.is === 'list' ? { ...one, items: one.items.map(change) } : change(one))
   }
 
+/** `$order->prepend($id, 'id')` puts a member first; whatever has no name goes into the list. */
+const prepended: Native = ({ self = unknown, args }) => {
+  const name = plainTextOf(args[1])
+  const [value = unknown] = args
+  const one = oneOf(self)
+  return one.is === 'list' || name === undefined ? one : { ...object([[name, value]]), like: [one] }
+}
+
 /** `$order->only(['id', 'name'])` */
 export const chosen: Native = ({ self = unknown, args, tracer, module }) => {
   const names = args.flatMap((one) => [...listOfTexts(one), ...[plainTextOf(one) ?? []].flat()])
@@ -63,6 +75,7 @@ export const chosen: Native = ({ self = unknown, args, tracer, module }) => {
 }
 
 export const modelCalls: Record<string, Native> = methodsOf(['any', 'list'], {
+  prepend: prepended,
   ...each('sortKeys sortKeysDesc', itself),
   makeHidden: shownWith(() => unset),
   ...each(
@@ -86,6 +99,7 @@ export const collectionCalls: Record<string, Native> = methodsOf(['list'], {
   pluck: plucked,
   ...each('keyBy', keyed),
   ...each('groupBy', grouped),
+  pipe: piped,
   ...each('sum avg average', () => shaped(number)),
   ...each('implode', () => shaped(string)),
   ...each('isNotEmpty', () => shaped(boolean)),

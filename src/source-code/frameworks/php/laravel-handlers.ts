@@ -10,6 +10,7 @@ import { isVague } from '../../program/vague'
 import {
   allOf,
   type Input,
+  itemsOf,
   type Located,
   oneOf,
   outside,
@@ -74,7 +75,7 @@ export function read(reading: Reading, own: readonly string[]): void {
     (value.is === 'instance' && handler.code.returns?.is === 'either') ||
     (value.is === 'outside' && value.data === undefined)
   const told = isForeign ? toldBy(handler.code.returns) : undefined
-  if (told) contract.reply(told)
+  if (told) for (const one of told) contract.reply(one)
   else for (const one of givenBack(tracer, handler, value)) answerLaravel(reading, one, answer)
   if (partlyKnown(tracer).has(value)) contract.gaps.add('response-schema-unknown')
   replyToErrors(reading)
@@ -170,11 +171,17 @@ function givenBack(tracer: Tracing, { code, scope }: Located<'function'>, value:
   return isSaid && all.some(isResponse) ? all.filter(isResponse) : all
 }
 
-/** `public function store(): RedirectResponse`, where something that isn't here makes the answer. */
-function toldBy(type: Type | undefined): Partial<Reply> | undefined {
+/** `public function index(): View|RedirectResponse`, where something that isn't here makes the page. */
+function toldBy(type: Type | undefined): Partial<Reply>[] | undefined {
+  if (type?.is === 'either') {
+    const all = type.of.map(toldBy)
+    return all.every((one) => one !== undefined) ? all.flat() : undefined
+  }
   const name = type?.is === 'named' ? type.name.split('\\').at(-1) : undefined
-  if (name === 'void') return { status: '200' }
-  return name === 'RedirectResponse' ? { status: '302' } : undefined
+  if (name === 'void') return [{ status: '200' }]
+  if (/^(?:View|Inertia(?:Response)?)$/.test(name ?? ''))
+    return [{ schema: { type: 'string' }, mediaType: 'text/html' }]
+  return name === 'RedirectResponse' ? [{ status: '302' }] : undefined
 }
 
 const isPlain = (tracer: Tracing, typed: Typed): boolean => {
@@ -307,10 +314,18 @@ function noteRules({ tracer }: Reading, model: Model): void {
   if (asking) notePermission(tracer, asking)
   const preparing = find('prepareForValidation')
   const prepared = preparing ? preparedIn(preparing.code) : unprepared
-  if (rules) checkedBy(tracer, tracer.call(rules, [], rules.scope.module), prepared)
-  // `withValidator($validator)` reads more of it.
-  const further = find('withValidator')
-  if (further) tracer.call(further, [outside('laravel.Validator')], further.scope.module)
+  // `validationData() { return $this->get('order'); }`: the rules hold for that part alone.
+  const narrowing = find('validationData')
+  const [, part] =
+    /->(?:get|input|post|json)\(\s*['"](\w+)['"]/.exec(narrowing ? sourceOf(tracer, narrowing) : '') ?? []
+  if (rules) checkedBy(tracer, tracer.call(rules, [], rules.scope.module), prepared, part)
+  // `withValidator($validator)`, and the functions that `after()` lists: they read more of it.
+  const validator = outside('laravel.Validator')
+  for (const name of ['withValidator', 'after']) {
+    const further = find(name)
+    const given = further && tracer.call(further, [validator], further.scope.module)
+    for (const one of itemsOf(given)) tracer.call(one, [validator], further!.scope.module)
+  }
   // `Hash::check($this->input('current_password'), …)`: what people need for this has no rule.
   for (const [, name] of (asking ? sourceOf(tracer, asking) : '').matchAll(
     /\$this->(?:input|post)\(\s*['"](\w+)['"]/g,

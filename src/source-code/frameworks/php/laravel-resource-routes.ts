@@ -219,6 +219,8 @@ export const resourceCalls: Record<string, Native> = {
     return self
   },
   'laravel.Resource.parameters': ({ self, args }) => renamed(self, membersOf(args[0])),
+  'laravel.Resource.parameter': ({ self, args }) =>
+    renamed(self, new Map([[plainTextOf(args[0]) ?? '', args[1] ?? unknown]])),
   'laravel.Resource.middleware': standingBefore((name) => name),
   'laravel.Resource.withoutMiddleware': standingBefore(without),
   ...each('laravel.Resource.names laravel.Resource.scoped', ({ self }: Call) => self),

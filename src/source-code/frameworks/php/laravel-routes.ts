@@ -123,6 +123,10 @@ const groupCalls: Record<string, Native> = {
     notePattern(tracer, plainTextOf(name), rule)
     return self
   },
+  patterns: ({ tracer, args: [all], self }) => {
+    for (const [name, rule] of membersOf(all)) notePattern(tracer, name, rule)
+    return self
+  },
   bind: ({ tracer, args: [name, finder], self }) => {
     const variable = plainTextOf(name)
     if (variable && finder?.is === 'function') finders(tracer).set(variable, finder)

@@ -58,9 +58,23 @@ const all: Native = ({ self, args }) => {
 
 const file = 'symfony.File'
 
+/** What a link brings along that a package has made to confirm an address: `validateEmailConfirmation($uri, …)` */
+const signedLink: Native = ({ tracer: { contract } }) => {
+  for (const [name, schema] of Object.entries({ expires: integer, signature: string, token: string })) {
+    const part = contract.query.get(name)
+    part.schema = schema
+    part.required = true
+  }
+  return unknown
+}
+
 export const requestCalls: Record<string, Native> = {
   // Mostly what nobody has handed on: the rest of a handler reads the same request by itself.
   'Request.createFromGlobals': () => unknown,
+  ...methodsOf(
+    ['VerifyEmailHelperInterface', 'VerifyEmailHelper'],
+    each('validateEmailConfirmation validateEmailConfirmationFromRequest', signedLink),
+  ),
   ...methodsOf([request], {
     ...each('getContent toArray getPayload', (({ tracer }) => ({
       is: 'input',

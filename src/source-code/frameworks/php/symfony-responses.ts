@@ -188,6 +188,12 @@ export const responseCalls: Record<string, Native> = {
     isNotModified: () => unknown,
     // Which fields of a view are shown: `$view->getContext()->setGroups(['list'])`.
     getContext: ({ self }) => outside('symfony.Context', { data: self }),
+    setContext: ({ self, args: [context] }) => {
+      const groups = oneOf(context)
+      madeOf(self).context =
+        groups.is === 'outside' && groups.path === 'Context()' && !groups.self ? madeOf(self).context : null
+      return self
+    },
   }),
   ...methodsOf([headers], {
     set: ({ self, args: [name, value] }) =>
